@@ -1,0 +1,24 @@
+# How we compile: warnings, the fast linker, the compiler cache and the sanitizers.
+
+find_program(CCACHE ccache)
+if(CCACHE)
+  # Paths below the source folder are made relative, so that several checkouts share one cache.
+  set(CMAKE_CXX_COMPILER_LAUNCHER
+      ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+      CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
+  add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fpch-preprocess>)
+endif()
+
+find_program(MOLD mold)
+if(MOLD)
+  add_link_options(-fuse-ld=mold)
+endif()
+
+if(ZEPHTOR_SANITIZE)
+  add_compile_options(-fsanitize=${ZEPHTOR_SANITIZE} -fno-sanitize-recover=undefined)
+  add_link_options(-fsanitize=${ZEPHTOR_SANITIZE})
+endif()
+
+# Our own targets only; generated code is compiled without them.
+add_library(zephtor_warnings INTERFACE)
+target_compile_options(zephtor_warnings INTERFACE -Wall -Wextra $<$<BOOL:${ZEPHTOR_WERROR}>:-Werror>)
