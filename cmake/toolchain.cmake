@@ -19,6 +19,9 @@ if(ZEPHTOR_SANITIZE)
   add_link_options(-fsanitize=${ZEPHTOR_SANITIZE})
 endif()
 
-# Our own targets only; generated code is compiled without them.
+# Our own targets only; generated code is compiled without them. g++ 12 sees overlaps and overflows
+# in its own std::string that aren't there.
 add_library(zephtor_warnings INTERFACE)
-target_compile_options(zephtor_warnings INTERFACE -Wall -Wextra $<$<BOOL:${ZEPHTOR_WERROR}>:-Werror>)
+target_compile_options(
+  zephtor_warnings INTERFACE -Wall -Wextra $<$<CXX_COMPILER_ID:GNU>:-Wno-restrict
+                             -Wno-stringop-overflow> $<$<BOOL:${ZEPHTOR_WERROR}>:-Werror>)

@@ -62,7 +62,10 @@ void setLogLevel(int level)
         log_detail::enabledLevel = threshold.load();
 }
 
-int logLevel() { return threshold; }
+int logLevel()
+{
+    return threshold;
+}
 
 void logMessage(int level, const QString& message)
 {
@@ -88,6 +91,11 @@ void setupLogging(const QString& path, int level, bool echo, const QByteArray& p
         LogFile::instance().open(path);
 }
 
+const char* logProcessTag()
+{
+    return tag.constData();
+}
+
 void closeLog()
 {
     if (!closed.exchange(true)) {
@@ -106,7 +114,10 @@ void setMaxLogFileSize(qint64 bytes)
     sizeLimit = bytes;
 }
 
-qint64 maxLogFileSize() { return sizeLimit; }
+qint64 maxLogFileSize()
+{
+    return sizeLimit;
+}
 
 void setMaxLogFileCount(int count)
 {
@@ -118,7 +129,10 @@ void setMaxLogFileCount(int count)
     countLimit = count;
 }
 
-int maxLogFileCount() { return countLimit; }
+int maxLogFileCount()
+{
+    return countLimit;
+}
 
 QString rotatedLogFileName(const QString& basePath, int number)
 {
@@ -138,24 +152,29 @@ void readLogLevelFile(const QString& path)
     logMessage(kLogInfo, "changing log level threshold to: %1", level);
 }
 
-void checkLogLevelFile() { readLogLevelFile(serverPaths().logLevelFile); }
+void checkLogLevelFile()
+{
+    readLogLevelFile(serverPaths().logLevelFile);
+}
 
 void qtMessageHandler(QtMsgType type, const QMessageLogContext& context, const QString& message)
 {
-    if (message.contains(QLatin1String(
-            "qt.network.ssl: Error receiving trust for a CA certificate")))
+    if (message.contains(
+            QLatin1String("qt.network.ssl: Error receiving trust for a CA certificate")))
         return;
     int level = kLogTrace;
     QString text = message;
     switch (type) {
     case QtWarningMsg:
         level = kLogWarn;
-        if (QString::fromUtf8(context.category).contains(QLatin1String("psql"), Qt::CaseInsensitive)
-            && message.contains(QLatin1String(
-                "This version of PostgreSQL is not supported and may not work.")))
-            text = QStringLiteral("Qt QPSQL warning while connecting to PostgreSQL. This may indicate "
-                                  "pgbouncer accepted the connection while the actual PostgreSQL db "
-                                  "connection is unavailable.");
+        if (QString::fromUtf8(context.category)
+                .contains(QLatin1String("psql"), Qt::CaseInsensitive) &&
+            message.contains(
+                QLatin1String("This version of PostgreSQL is not supported and may not work.")))
+            text =
+                QStringLiteral("Qt QPSQL warning while connecting to PostgreSQL. This may indicate "
+                               "pgbouncer accepted the connection while the actual PostgreSQL db "
+                               "connection is unavailable.");
         break;
     case QtDebugMsg:
         level = kLogDebug;

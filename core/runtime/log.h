@@ -2,8 +2,8 @@
 //
 //     logMessage(kLogInfo, "ztxserver log level is: %1", logLevel());
 //
-// A level that is off costs one comparison; nothing is formatted before the test. Guard a call whose
-// arguments are costly to compute with isLogLevelEnabled. Any thread may log.
+// A level that is off costs one comparison; nothing is formatted before the test. Guard a call
+// whose arguments are costly to compute with isLogLevelEnabled. Any thread may log.
 #pragma once
 
 #include "runtime/text.h"
@@ -48,6 +48,8 @@ void logMessage(int level, const char* pattern, const Values&... values)
 // Called once a process, right after its paths are known. An empty path opens no file; `echo` also
 // writes each line to standard output; `processTag` is the fourth field of every line.
 void setupLogging(const QString& path, int level, bool echo, const QByteArray& processTag);
+
+const char* logProcessTag(); // valid for the life of the process
 
 // Writes the footer and ends all logging. Runs by itself at process exit.
 void closeLog();

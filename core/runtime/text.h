@@ -1,4 +1,5 @@
-// Texts with numbered markers, filled in one pass: a value that itself contains "%1" stays as it is.
+// Texts with numbered markers, filled in one pass: a value that itself contains "%1" stays as it
+// is.
 #pragma once
 
 #include <QByteArray>
@@ -7,26 +8,51 @@
 #include <string>
 #include <type_traits>
 
-inline QString toText(const QString& value) { return value; }
-inline QString toText(QStringView value) { return value.toString(); }
-inline QString toText(QLatin1String value) { return value; }
-inline QString toText(const QByteArray& value) { return QString::fromUtf8(value); }
-inline QString toText(const std::string& value) { return QString::fromStdString(value); }
-inline QString toText(const char* value) { return QString::fromUtf8(value); }
-inline QString toText(QChar value) { return QString(value); }
-inline QString toText(char value) { return QString(QLatin1Char(value)); }
-inline QString toText(bool value) { return value ? QStringLiteral("true") : QStringLiteral("false"); }
+inline QString toText(const QString& value)
+{
+    return value;
+}
+inline QString toText(QStringView value)
+{
+    return value.toString();
+}
+inline QString toText(QLatin1String value)
+{
+    return value;
+}
+inline QString toText(const QByteArray& value)
+{
+    return QString::fromUtf8(value);
+}
+inline QString toText(const std::string& value)
+{
+    return QString::fromStdString(value);
+}
+inline QString toText(const char* value)
+{
+    return QString::fromUtf8(value);
+}
+inline QString toText(QChar value)
+{
+    return QString(value);
+}
+inline QString toText(char value)
+{
+    return QString(QLatin1Char(value));
+}
+inline QString toText(bool value)
+{
+    return value ? QStringLiteral("true") : QStringLiteral("false");
+}
 
 template <typename Number>
-    requires std::is_arithmetic_v<Number>
-QString toText(Number value)
+requires std::is_arithmetic_v<Number> QString toText(Number value)
 {
     return QString::number(value);
 }
 
 template <typename Enum>
-    requires std::is_enum_v<Enum>
-QString toText(Enum value)
+requires std::is_enum_v<Enum> QString toText(Enum value)
 {
     return QString::number(static_cast<qint64>(value));
 }

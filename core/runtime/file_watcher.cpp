@@ -1,0 +1,56 @@
+#include "runtime/file_watcher.h"
+
+#include "runtime/log.h"
+
+#include <QFile>
+#include <QFileInfo>
+#include <QTimerEvent>
+
+namespace {
+constexpr int kSettleMs = 50;
+}
+
+FileWatcher::FileWatcher(QObject* parent, const QString& path, std::function<void()> callback)
+    : QObject(parent), m_path(path), m_callback(std::move(callback)), m_exists(QFile::exists(path))
+{
+    const QString folder = QFileInfo(path).absolutePath();
+    if (!QFileInfo::exists(folder)) {
+        logMessage(kLogFatal, "Cannot add watcher for file %1: parent directory does not exist",
+                   path);
+        return;
+    }
+    logMessage(kLogDebug, "Adding watcher for file %1", path);
+    connect(&m_watcher, &QFileSystemWatcher::fileChanged, this, &FileWatcher::expectChange);
+    // The folder reports a file that appears, disappears or is replaced; changes to other files in
+    // it don't count.
+    connect(&m_watcher, &QFileSystemWatcher::directoryChanged, this, [this] {
+        if (QFile::exists(m_path) != m_exists)
+            expectChange();
+    });
+    if (!m_watcher.addPath(folder))
+        logMessage(kLogFatal, "Failed to add directory path %1 to watcher", folder);
+    if (m_exists && !m_watcher.addPath(path))
+        logMessage(kLogFatal, "Failed to add file path %1 to watcher", path);
+    if (m_callback)
+        m_callback();
+}
+
+void FileWatcher::expectChange()
+{
+    m_timer.start(kSettleMs, Qt::CoarseTimer, this);
+}
+
+void FileWatcher::timerEvent(QTimerEvent* event)
+{
+    if (event->timerId() != m_timer.timerId()) {
+        QObject::timerEvent(event);
+        return;
+    }
+    m_timer.stop();
+    m_exists = QFile::exists(m_path);
+    // A replaced file has dropped out of the watch.
+    if (m_exists && !m_watcher.files().contains(m_path))
+        m_watcher.addPath(m_path);
+    if (m_callback)
+        m_callback();
+}

@@ -1,0 +1,28 @@
+// Calls a function when one file is created, changed, replaced or removed, and once at
+// construction, so that the caller loads the file's present state. A burst of changes gives one
+// call. Lives on, and calls on, its parent's thread.
+#pragma once
+
+#include <QBasicTimer>
+#include <QFileSystemWatcher>
+#include <QObject>
+
+#include <functional>
+
+class FileWatcher : public QObject {
+    Q_OBJECT
+public:
+    FileWatcher(QObject* parent, const QString& path, std::function<void()> callback);
+
+protected:
+    void timerEvent(QTimerEvent* event) override;
+
+private:
+    void expectChange();
+
+    QFileSystemWatcher m_watcher;
+    QBasicTimer m_timer;
+    const QString m_path;
+    const std::function<void()> m_callback;
+    bool m_exists;
+};

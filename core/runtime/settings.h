@@ -1,0 +1,17 @@
+// The settings store: Qt's native settings, found by organisation and application.
+#pragma once
+
+#include <QSettings>
+#include <QString>
+
+#include <memory>
+
+// An empty organisation or application means that of the application object.
+std::unique_ptr<QSettings> createSettings(QSettings::Scope scope, const QString& organisation = {},
+                                          const QString& application = {});
+
+// Two settings of the running application's user.
+QString exportImportPath();
+void setExportImportPath(const QString& path);
+QString preferencesPath();
+void setPreferencesPath(const QString& path);

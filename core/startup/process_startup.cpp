@@ -1,0 +1,78 @@
+#include "startup/process_startup.h"
+
+#include "runtime/ids.h"
+#include "runtime/log.h"
+#include "runtime/version.h"
+
+#include <QMetaType>
+#include <QNetworkProxyFactory>
+#include <QSslConfiguration>
+
+namespace {
+
+using Action = std::function<void()>;
+
+QVariantList toVariants(const QList<ucgid_t>& ids)
+{
+    QVariantList variants;
+    variants.reserve(ids.size());
+    for (const ucgid_t id : ids)
+        variants.append(id ? QVariant::fromValue(id) : QVariant());
+    return variants;
+}
+
+void registerSharedTypes()
+{
+    qRegisterMetaType<QList<ucgid_t>>();
+    QMetaType::registerConverter<QList<ucgid_t>, QVariantList>(toVariants);
+    qRegisterMetaType<Action>("Action");
+    qRegisterMetaType<QByteArray>("msg::Subject");
+    qRegisterMetaType<ucgid_t>("ucgid_t");
+}
+
+// The environment's value, or the limit as it is when the value is no number.
+qint64 limitFromEnvironment(const char* name, qint64 current)
+{
+    if (!qEnvironmentVariableIsSet(name))
+        return current;
+    bool isNumber = false;
+    const qint64 value = qgetenv(name).toLongLong(&isNumber);
+    if (isNumber)
+        return value;
+    logMessage(kLogWarn, "%1 is no number, keeping %2", name, current);
+    return current;
+}
+
+} // namespace
+
+void initMetaTypesAndNetworkLayer(bool installMessageHandler)
+{
+    if (installMessageHandler)
+        qInstallMessageHandler(qtMessageHandler);
+    registerSharedTypes();
+
+    QSslConfiguration tls = QSslConfiguration::defaultConfiguration();
+    tls.setPeerVerifyMode(QSslSocket::AutoVerifyPeer);
+    tls.setSslOption(QSsl::SslOptionDisableEmptyFragments, true);
+    tls.setSslOption(QSsl::SslOptionDisableCompression, true);
+    QSslConfiguration::setDefaultConfiguration(tls);
+    QNetworkProxyFactory::setUseSystemConfiguration(false);
+}
+
+void logPlatformBanner()
+{
+    const OperatingSystemInfo& system = operatingSystemInfo();
+    logMessage(kLogInfo, "Running on %1 %2.%3.%4 (%5)", system.name, system.major, system.minor,
+               system.patch, "intel");
+    logMessage(kLogInfo, "SSL Version: %1", QSslSocket::sslLibraryVersionString());
+}
+
+void applyLogLimitsFromEnvironment()
+{
+    setMaxLogFileSize(limitFromEnvironment("MAX_LOG_FILE_SIZE", maxLogFileSize()));
+    logMessage(kLogInfo, "Server is running with max log file size of %1.", maxLogFileSize());
+    const qint64 count = limitFromEnvironment("MAX_NUM_LOG_FILES", maxLogFileCount());
+    setMaxLogFileCount(count > INT_MAX ? 0 : int(count));
+    logMessage(kLogInfo, "Server is running with max number of log files of %1.",
+               maxLogFileCount());
+}

@@ -1,0 +1,15 @@
+// What every program does once, early, on its main thread: the types and defaults that the whole
+// process shares, and the first lines of its log.
+#pragma once
+
+#include <QSslSocket>
+
+// Before any thread or network object exists. Outgoing TLS connections verify their peer from here
+// on; listeners choose for themselves what they ask of a client.
+void initMetaTypesAndNetworkLayer(bool installMessageHandler);
+
+void logPlatformBanner();
+
+// The two limits of log rotation, MAX_LOG_FILE_SIZE and MAX_NUM_LOG_FILES. A value that is no number
+// leaves its limit as it was.
+void applyLogLimitsFromEnvironment();

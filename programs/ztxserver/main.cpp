@@ -1,0 +1,84 @@
+// ztxserver runs as the admin server process (-a) or as the client server process (-s).
+
+#include "command_line.h"
+#include "server_process.h"
+
+#include "runtime/log.h"
+#include "runtime/paths.h"
+#include "startup/process_startup.h"
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QThread>
+#include <QThreadPool>
+
+#include <unistd.h>
+
+namespace {
+
+constexpr int kStartFailed = 10;
+
+void openLog(const ServerOptions& options)
+{
+    const ServerPaths& paths = serverPaths();
+    switch (options.mode) {
+    case ServerOptions::Mode::Admin:
+        return setupLogging(paths.adminLog, kLogInfo, options.verbose, "ADM");
+    case ServerOptions::Mode::Server:
+        return setupLogging(paths.serverLog, kLogInfo, options.verbose, "SRV");
+    case ServerOptions::Mode::None:
+        return setupLogging(paths.otherLog, kLogInfo, options.verbose, "root");
+    }
+}
+
+// What an earlier run left behind. The temporary folder is everybody's: only real folders that are
+// our own count.
+void removeStaleTemporaryFolders()
+{
+    const QFileInfoList folders =
+        QDir(QDir::tempPath())
+            .entryInfoList({QStringLiteral("ztxserver-*")},
+                           QDir::Dirs | QDir::NoSymLinks | QDir::NoDotAndDotDot, QDir::Unsorted);
+    for (const QFileInfo& folder : folders) {
+        if (folder.ownerId() != geteuid())
+            continue;
+        const bool removed = QDir(folder.filePath()).removeRecursively();
+        logMessage(kLogInfo, "Deleting stale temporary directory '%1' %2", folder.filePath(),
+                   removed ? "succeeded" : "failed");
+    }
+}
+
+int run(QCoreApplication& application, int argc, char** argv)
+{
+    QThread::currentThread()->setObjectName(QStringLiteral("main"));
+    initMetaTypesAndNetworkLayer(true);
+    QThreadPool* pool = QThreadPool::globalInstance();
+    pool->setMaxThreadCount(std::max(pool->maxThreadCount(), 10));
+
+    ServerOptions options;
+    if (const std::optional<int> exitCode = parseServerCommandLine(argc, argv, options))
+        return *exitCode;
+    openLog(options);
+    if (options.kill) {
+        terminateRunningServers();
+        return 0;
+    }
+    if (options.mode == ServerOptions::Mode::Admin)
+        removeStaleTemporaryFolders();
+    return startServerProcess(application, options) ? QCoreApplication::exec() : kStartFailed;
+}
+
+} // namespace
+
+int main(int argc, char** argv)
+{
+    QCoreApplication application(argc, argv);
+    QCoreApplication::setOrganizationName(QStringLiteral("zephtor"));
+    QCoreApplication::setApplicationName(QStringLiteral("ztxserver"));
+    try {
+        return run(application, argc, argv);
+    } catch (const std::exception& error) {
+        logMessage(kLogFatal, "failed to run ztxserver - exception: %1", error.what());
+        return -1;
+    }
+}
