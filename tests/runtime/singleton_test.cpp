@@ -1,0 +1,38 @@
+#include "runtime/singleton.h"
+
+#include "runtime/log.h"
+
+#include <QCoreApplication>
+#include <QTemporaryDir>
+#include <QThread>
+
+#include <gtest/gtest.h>
+
+namespace {
+
+class Service : public QObject {};
+
+TEST(Singleton, ObjectMadeOnAWorkerMovesToTheMainThread)
+{
+    const QTemporaryDir folder;
+    const QString logPath = folder.filePath("test.log");
+    setupLogging(logPath, kLogWarn, false, "test");
+
+    std::unique_ptr<Service> service;
+    std::unique_ptr<QThread> worker(QThread::create([&service] {
+        service = std::make_unique<Service>();
+        moveSingletonToMainThread(service.get());
+    }));
+    worker->setObjectName("worker");
+    worker->start();
+    worker->wait();
+
+    EXPECT_EQ(service->thread(), QCoreApplication::instance()->thread());
+    moveSingletonToMainThread(service.get()); // already there: no second line
+
+    QFile log(logPath);
+    ASSERT_TRUE(log.open(QIODevice::ReadOnly));
+    EXPECT_EQ(log.readAll().count("Service singleton from QThread:worker to the main thread"), 1);
+}
+
+} // namespace
