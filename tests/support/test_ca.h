@@ -1,0 +1,30 @@
+// A folder of certificates, made by tools/test-ca and removed with the object. It starts with the
+// usual set: ca_for_clients (.crt, .key, .crl) and, issued by it, server, nats_server, device and
+// console (.crt, .key).
+#pragma once
+
+#include <QSslCertificate>
+#include <QSslKey>
+#include <QStringList>
+#include <QTemporaryDir>
+
+// The path of a program in tools/.
+QString toolPath(const QString& name);
+
+class TestCa {
+public:
+    TestCa();
+
+    QString folder() const { return m_folder.path(); }
+    QString path(const QString& file) const { return m_folder.filePath(file); }
+    QByteArray read(const QString& file) const;
+    QSslCertificate certificate(const QString& name) const;
+    QSslKey key(const QString& name) const;
+
+    // The commands of tools/test-ca, such as {"issue", "expired", "--days", "-1"} or
+    // {"revoke", "device"}; throws std::runtime_error when one fails.
+    void run(const QStringList& command);
+
+private:
+    QTemporaryDir m_folder;
+};
