@@ -1,5 +1,6 @@
 #include "startup/process_startup.h"
 
+#include "proto/messages.h"
 #include "runtime/ids.h"
 #include "runtime/log.h"
 #include "runtime/version.h"
@@ -47,8 +48,10 @@ qint64 limitFromEnvironment(const char* name, qint64 current)
 
 void initMetaTypesAndNetworkLayer(bool installMessageHandler)
 {
-    if (installMessageHandler)
+    if (installMessageHandler) {
         qInstallMessageHandler(qtMessageHandler);
+        logProtobufReports();
+    }
     registerSharedTypes();
 
     QSslConfiguration tls = QSslConfiguration::defaultConfiguration();
