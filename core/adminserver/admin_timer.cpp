@@ -24,8 +24,14 @@ void onTerminate(int)
     requestQuit();
 }
 
-void onReload(int) { reloadRequested = true; }
-void onQuit(int) { requestQuit(); }
+void onReload(int)
+{
+    reloadRequested = true;
+}
+void onQuit(int)
+{
+    requestQuit();
+}
 
 } // namespace
 
@@ -50,7 +56,10 @@ void AdminTimer::start()
     m_timer.start(kTickMs, this);
 }
 
-void AdminTimer::stop() { m_timer.stop(); }
+void AdminTimer::stop()
+{
+    m_timer.stop();
+}
 
 void AdminTimer::timerEvent(QTimerEvent* event)
 {

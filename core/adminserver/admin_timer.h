@@ -1,5 +1,5 @@
-// The heartbeat of the admin server process, on the main thread: twice a second it looks at what the
-// signal handlers noted, every five seconds at what the process schedules for itself.
+// The heartbeat of the admin server process, on the main thread: twice a second it looks at what
+// the signal handlers noted, every five seconds at what the process schedules for itself.
 #pragma once
 
 #include <QBasicTimer>

@@ -77,8 +77,10 @@ void logMessage(int level, const QString& message)
                  QDateTime::currentDateTime().toString(QStringLiteral("yyyy-MM-dd h:mm:ss.zzz")),
                  thread ? thread->objectName() : QString(), levelWord(level), tag, message)
             .toUtf8();
-    if (echoLines)
+    if (echoLines) {
         fwrite(line.constData(), 1, static_cast<size_t>(line.size()), stdout);
+        fflush(stdout);
+    }
     LogFile::instance().write(line);
 }
 

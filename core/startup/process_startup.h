@@ -10,6 +10,6 @@ void initMetaTypesAndNetworkLayer(bool installMessageHandler);
 
 void logPlatformBanner();
 
-// The two limits of log rotation, MAX_LOG_FILE_SIZE and MAX_NUM_LOG_FILES. A value that is no number
-// leaves its limit as it was.
+// The two limits of log rotation, MAX_LOG_FILE_SIZE and MAX_NUM_LOG_FILES. A value that is no
+// number leaves its limit as it was.
 void applyLogLimitsFromEnvironment();

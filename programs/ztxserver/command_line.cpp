@@ -12,7 +12,10 @@
 
 namespace {
 
-void print(const QString& text) { fputs(text.toLocal8Bit().constData(), stdout); }
+void print(const QString& text)
+{
+    fputs(text.toLocal8Bit().constData(), stdout);
+}
 
 const char* const kUsage =
     "Usage: %1 [OPTION]\n"
@@ -22,7 +25,8 @@ const char* const kUsage =
     "    -k          set [k]ill flag, all ztxserver processes will try to exit nicely\n"
     "    -af <id>    print the ADMIN smart filters, if <id> only that user_clone_group smart-group "
     "filter is printed\n"
-    "    -sf <id>    print the SERVER smart filters, if <id> only that user_clone_group smart-group "
+    "    -sf <id>    print the SERVER smart filters, if <id> only that user_clone_group "
+    "smart-group "
     "filter is printed\n"
     "    -iosProperties - prints out the properties of iOS app filesets\n"
     "    -clientIdentifiers - prints out clients having possible issues with identifiers\n"

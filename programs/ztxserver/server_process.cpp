@@ -78,8 +78,8 @@ void terminateRunningServers()
             continue;
         qint64 pid = 0;
         QString host, program;
-        if (lock.getLockInfo(&pid, &host, &program) && pid > 0
-            && program == QLatin1String("ztxserver"))
+        if (lock.getLockInfo(&pid, &host, &program) && pid > 0 &&
+            program == QLatin1String("ztxserver"))
             kill(pid_t(pid), SIGTERM);
     }
 }
