@@ -20,6 +20,7 @@ target_link_options(PkgConfig::OPENSSL INTERFACE
                     -Wl,--disable-new-dtags,-rpath,${OPENSSL_LIBRARY_DIR})
 
 pkg_check_modules(LIBPQ REQUIRED IMPORTED_TARGET libpq)
+pkg_check_modules(LIBACL REQUIRED IMPORTED_TARGET libacl)
 
 # The CMake package of nats.c names a static library that isn't shipped; the header and the
 # shared library are all that is needed.
