@@ -1,5 +1,6 @@
 #include "startup/process_startup.h"
 
+#include "inventory/value_types.h"
 #include "proto/messages.h"
 #include "runtime/ids.h"
 #include "runtime/log.h"
@@ -26,6 +27,7 @@ void registerSharedTypes()
 {
     qRegisterMetaType<QList<ucgid_t>>();
     QMetaType::registerConverter<QList<ucgid_t>, QVariantList>(toVariants);
+    registerInventoryValueTypes();
     qRegisterMetaType<Action>("Action");
     qRegisterMetaType<QByteArray>("msg::Subject");
     qRegisterMetaType<ucgid_t>("ucgid_t");
