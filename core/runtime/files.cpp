@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <stdexcept>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -151,6 +152,12 @@ void insertCleanPath(QSet<QByteArray>& paths, const QString& path)
 {
     if (!path.isEmpty())
         paths.insert(QDir::cleanPath(path).toUtf8());
+}
+
+void throwIoError(const QByteArray& step, const QIODevice& device)
+{
+    throw std::runtime_error("I/O error during " + step.toStdString() +
+                             " step: reason=" + device.errorString().toStdString());
 }
 
 qint64 SkipInvalidCharFile::readData(char* data, qint64 maxSize)

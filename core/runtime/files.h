@@ -30,6 +30,10 @@ bool isReadablePath(const QString& path);
 // Adds the path in its shortest form, as UTF-8; an empty path adds nothing.
 void insertCleanPath(QSet<QByteArray>& paths, const QString& path);
 
+// For readers whose callers expect an exception: a std::runtime_error that names the step and the
+// device's own reason.
+[[noreturn]] void throwIoError(const QByteArray& step, const QIODevice& device);
+
 // Reads a text file with every control character but tab, line feed and carriage return turned into
 // "?": XML readers refuse the others.
 class SkipInvalidCharFile : public QFile {

@@ -2,6 +2,7 @@
 
 #include "inventory/value_types.h"
 #include "proto/messages.h"
+#include "runtime/action_dispatcher.h"
 #include "runtime/ids.h"
 #include "runtime/log.h"
 #include "runtime/version.h"
@@ -11,8 +12,6 @@
 #include <QSslConfiguration>
 
 namespace {
-
-using Action = std::function<void()>;
 
 QVariantList toVariants(const QList<ucgid_t>& ids)
 {

@@ -1,0 +1,29 @@
+#include "smartgroups/match_list.h"
+
+#include <QDataStream>
+
+bool deserializeSmartFilterMatches(const QByteArray& bytes, QList<SmartFilterMatch>& matches)
+{
+    QDataStream stream(bytes);
+    quint32 count = 0;
+    stream >> count;
+    const qint64 length = bytes.size() - qint64(sizeof count);
+    const bool isWide = length == count * qint64(16);
+    if (!isWide && length != count * qint64(12))
+        return false;
+    matches.reserve(matches.size() + count);
+    for (quint32 i = 0; i < count; ++i) {
+        SmartFilterMatch match;
+        stream >> match.filterId;
+        if (isWide) {
+            stream >> match.ucgId;
+        } else {
+            quint32 narrow = 0;
+            stream >> narrow;
+            match.ucgId = narrow;
+        }
+        stream >> match.matchTime;
+        matches.append(match);
+    }
+    return true;
+}

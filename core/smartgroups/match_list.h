@@ -1,0 +1,19 @@
+// The smart groups that a device is in, as the server sends them to it.
+#pragma once
+
+#include <QByteArray>
+#include <QList>
+
+struct SmartFilterMatch {
+    quint32 filterId = 0;
+    qint32 matchTime = 0; // seconds since the epoch
+    quint64 ucgId = 0;    // of the smart group
+
+    bool operator==(const SmartFilterMatch&) const = default;
+};
+
+// A big-endian count, then for each match the filter, the group with 64 bits or, for old devices,
+// 32, and the time. Appends all matches, or none and returns false when the length doesn't fit the
+// count.
+[[nodiscard]] bool deserializeSmartFilterMatches(const QByteArray& bytes,
+                                                 QList<SmartFilterMatch>& matches);
