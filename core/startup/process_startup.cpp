@@ -6,6 +6,7 @@
 #include "runtime/ids.h"
 #include "runtime/log.h"
 #include "runtime/version.h"
+#include "transport/tls_settings.h"
 
 #include <QMetaType>
 #include <QNetworkProxyFactory>
@@ -59,6 +60,9 @@ void initMetaTypesAndNetworkLayer(bool installMessageHandler)
     tls.setPeerVerifyMode(QSslSocket::AutoVerifyPeer);
     tls.setSslOption(QSsl::SslOptionDisableEmptyFragments, true);
     tls.setSslOption(QSsl::SslOptionDisableCompression, true);
+    const QList<QSslCertificate> trusted = removeBlockedCertificates(tls.caCertificates());
+    if (trusted.size() != tls.caCertificates().size())
+        tls.setCaCertificates(trusted);
     QSslConfiguration::setDefaultConfiguration(tls);
     QNetworkProxyFactory::setUseSystemConfiguration(false);
 }

@@ -7,6 +7,7 @@
 #include "runtime/process_guard.h"
 #include "runtime/version.h"
 #include "startup/process_startup.h"
+#include "transport/proxy_settings.h"
 
 #include <QDir>
 #include <QLockFile>
@@ -59,6 +60,7 @@ bool startServerProcess(QCoreApplication& application, const ServerOptions& opti
                versionToString(currentVersionInfo(), 4));
     logMessage(kLogInfo, "ztxserver log level is: %1 (change this by writing a number to %2)",
                logLevel(), serverPaths().logLevelFile);
+    applyNetworkProxySettings();
     logPlatformBanner();
     startMetrics(options.mode);
     applyLogLimitsFromEnvironment();

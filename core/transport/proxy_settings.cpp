@@ -1,0 +1,159 @@
+#include "transport/proxy_settings.h"
+
+#include "proto/messages.h"
+#include "runtime/log.h"
+#include "runtime/names/setting_keys.h"
+#include "runtime/settings.h"
+#include "transport/database_key.h"
+
+#include <QCoreApplication>
+#include <QUrl>
+
+#include <stdexcept>
+
+namespace {
+
+QNetworkProxy::ProxyType proxyTypeOf(const gpb_server::ProxyAuthentication& authentication)
+{
+    switch (authentication.protocol()) {
+    case gpb_server::ProxyAuthentication::HTTPProtocol:
+        return QNetworkProxy::HttpProxy;
+    case gpb_server::ProxyAuthentication::SOCKSProtocol:
+        return QNetworkProxy::Socks5Proxy;
+    }
+    return QNetworkProxy::NoProxy;
+}
+
+bool isHttpProxy(const QNetworkProxy& proxy)
+{
+    return proxy.type() == QNetworkProxy::HttpProxy ||
+           proxy.type() == QNetworkProxy::HttpCachingProxy ||
+           proxy.type() == QNetworkProxy::FtpCachingProxy;
+}
+
+QByteArray storedProxyConfig()
+{
+    return openApplicationSettings()->value(setting_keys::kProxyConfig).toByteArray();
+}
+
+gpb_server::ProxyAuthentications parse(const QByteArray& bytes, bool* parsed = nullptr)
+{
+    gpb_server::ProxyAuthentications authentications;
+    const bool complete = readProtobufFromByteArray(authentications, bytes);
+    if (parsed)
+        *parsed = complete;
+    return authentications;
+}
+
+// What is stored, or nothing. A server without its proxy's password still has most of its work to
+// do.
+gpb_server::ProxyAuthentications storedAuthentications()
+{
+    try {
+        bool parsed = false;
+        gpb_server::ProxyAuthentications stored = loadProxyAuthentications(true, &parsed);
+        if (parsed)
+            return stored;
+        logMessage(kLogFatal, "The stored proxy credentials are damaged, going on without them");
+    } catch (const std::runtime_error& error) {
+        logMessage(kLogFatal, "Cannot read the stored proxy credentials, going on without them: %1",
+                   error.what());
+    }
+    return {};
+}
+
+} // namespace
+
+std::unique_ptr<QSettings> openApplicationSettings()
+{
+    const QString application = QCoreApplication::applicationName();
+    return createSettings(application == QLatin1String("ztxserver") ? QSettings::SystemScope
+                                                                    : QSettings::UserScope,
+                          QStringLiteral("zephtor"), application);
+}
+
+bool useSystemProxySettings()
+{
+    return openApplicationSettings()->value(setting_keys::kUseSystemProxySettings, true).toBool();
+}
+
+bool storeProxyConfig(const gpb_server::ProxyAuthentications& authentications)
+{
+    const auto settings = openApplicationSettings();
+    const QByteArray plain = serializeToByteArray(authentications);
+    if (plain.isEmpty()) {
+        settings->remove(setting_keys::kProxyConfig);
+    } else {
+        const QByteArray encrypted = encryptUsingDBEncryptionKey(plain);
+        if (encrypted.isEmpty())
+            return false;
+        settings->setValue(setting_keys::kProxyConfig, encrypted);
+    }
+    settings->sync();
+    if (settings->status() == QSettings::NoError)
+        return true;
+    logMessage(kLogFatal, "Cannot write the proxy credentials to %1", settings->fileName());
+    return false;
+}
+
+gpb_server::ProxyAuthentications loadProxyAuthentications(bool decrypt, bool* parsed)
+{
+    const QByteArray stored = storedProxyConfig();
+    return parse(decrypt ? decryptUsingDBEncryptionKey(stored) : stored, parsed);
+}
+
+gpb_server::ProxyAuthentications loadProxyAuthenticationsWithKeyFile(const QString& path)
+{
+    return parse(decryptUsingDBEncryptionKeyFile(path, storedProxyConfig()));
+}
+
+void applyNetworkProxySettings(const gpb_server::ProxyAuthentications& defaults)
+{
+    const bool useSystem = useSystemProxySettings();
+    logMessage(kLogInfo, "Network proxy will use system settings: %1", useSystem ? "YES" : "NO");
+    if (!useSystem)
+        return;
+    gpb_server::ProxyAuthentications authentications = storedAuthentications();
+    if (authentications.authentications().empty())
+        authentications = defaults;
+    QNetworkProxyFactory::setApplicationProxyFactory(
+        new SystemWideProxyFactory(std::move(authentications)));
+}
+
+SystemWideProxyFactory::SystemWideProxyFactory(gpb_server::ProxyAuthentications authentications)
+    : m_authentications(std::move(authentications))
+{}
+
+QList<QNetworkProxy> SystemWideProxyFactory::queryProxy(const QNetworkProxyQuery& query)
+{
+    const QList<QNetworkProxy> systemProxies = systemProxyForQuery(query);
+    logMessage(kLogTrace, "%1 sys proxies, checking network proxy query for url: %2",
+               systemProxies.size(), query.url().toString(QUrl::RemoveUserInfo));
+    return withCredentials(systemProxies, query);
+}
+
+QList<QNetworkProxy>
+SystemWideProxyFactory::withCredentials(const QList<QNetworkProxy>& systemProxies,
+                                        const QNetworkProxyQuery& query) const
+{
+    const auto& known = m_authentications.authentications();
+    QList<QNetworkProxy> result;
+    for (QNetworkProxy proxy : systemProxies) {
+        if (isHttpProxy(proxy) && query.queryType() != QNetworkProxyQuery::UrlRequest)
+            proxy = QNetworkProxy(QNetworkProxy::NoProxy);
+        const auto match =
+            std::find_if(known.begin(), known.end(), [&](const auto& authentication) {
+                return QString::fromStdString(authentication.hostname()) == proxy.hostName() &&
+                       authentication.port() == proxy.port() &&
+                       proxyTypeOf(authentication) == proxy.type();
+            });
+        if (match != known.end()) {
+            proxy.setUser(QString::fromStdString(match->username()));
+            proxy.setPassword(QString::fromStdString(match->password()));
+            logMessage(kLogTrace, "REPLACED PROXY for type %1, hostname: %2, will use user: %3",
+                       proxy.type(), proxy.hostName(), proxy.user());
+        }
+        result.append(proxy);
+    }
+    return result;
+}
