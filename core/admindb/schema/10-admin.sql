@@ -62,7 +62,7 @@ CREATE TABLE admin."user" (
     ip_address             bigint NOT NULL DEFAULT 0,
     platform               text NOT NULL DEFAULT '',
     free_root_space        bigint NOT NULL DEFAULT 0,
-    model_version          integer NOT NULL DEFAULT 0,
+    model_version          bigint NOT NULL DEFAULT 0,
     status                 integer NOT NULL DEFAULT 0, -- 1: the client is locked out
     needs_inventory_client integer NOT NULL DEFAULT 0,
     state                  integer NOT NULL DEFAULT 3,

@@ -1,0 +1,28 @@
+#include "admindb/app_token.h"
+
+#include "admindb/stored_secret.h"
+#include "runtime/db/attempt.h"
+
+bool getInvSharedSecret(const ZT::DatabaseConnectionPtr& connection, QString& token)
+{
+    QByteArray stored;
+    const bool read = ZT::attempt(
+        connection,
+        [&] {
+            ZT::DatabaseQuery query(connection,
+                                    "SELECT token FROM public.ztauth_apptoken t "
+                                    "LEFT JOIN public.ztauth_user u ON u.id = t.user_id "
+                                    "WHERE u.is_superuser AND t.is_default "
+                                    "ORDER BY (u.username = 'ztadmin') DESC, u.id, t.id LIMIT 1");
+            if (query.next())
+                stored = query.valueByteArray(0);
+        },
+        "getInvSharedSecret: unable to get default token, reason: %1 ");
+    if (!read || stored.isEmpty())
+        return read;
+    const QByteArray plain = decryptStoredSecret(stored);
+    if (plain.isEmpty())
+        return false;
+    token = QString::fromUtf8(plain);
+    return true;
+}
