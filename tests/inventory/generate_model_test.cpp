@@ -1,5 +1,7 @@
 // A mistake in a model table stops the build with the place of its row.
 
+#include "support/locations.h"
+
 #include <QProcess>
 #include <QTemporaryDir>
 
@@ -37,7 +39,7 @@ TEST(GenerateModel, NamesTheBrokenRow)
         file.close();
 
         QProcess generator;
-        generator.start("python3", {ZEPHTOR_SOURCE_DIR "/core/inventory/generate_model.py",
+        generator.start("python3", {sourcePath("core/inventory/generate_model.py"),
                                     folder.filePath("out"), table});
         ASSERT_TRUE(generator.waitForFinished());
         EXPECT_NE(generator.exitCode(), 0);

@@ -91,7 +91,8 @@ TEST(ZtxServer, LogsACrashAndDiesOfItsSignal)
     server.signal(SIGSEGV);
     ASSERT_TRUE(server.waitForEnd());
     EXPECT_EQ(server.exitCode(), -SIGSEGV);
-    EXPECT_TRUE(server.log().contains("|FATAL|ADM|*** CRASHED WITH SIGNAL 11 (Segmentation fault) ***"));
+    EXPECT_TRUE(
+        server.log().contains("|FATAL|ADM|*** CRASHED WITH SIGNAL 11 (Segmentation fault) ***"));
     EXPECT_TRUE(server.log().contains("|FATAL|ADM|****[stack]**** "));
 }
 
@@ -112,10 +113,10 @@ TEST(ZtxServer, AnswersItsInformationalOptions)
     };
     for (const auto& c : cases) {
         const Sandbox sandbox;
-        SandboxedProgram program(
-            sandbox, "ztxserver",
-            c.brokenInstallation ? c.arguments + QStringList{"--basepath", "/dev/null/nowhere"}
-                                 : c.arguments);
+        SandboxedProgram program(sandbox, "ztxserver",
+                                 c.brokenInstallation
+                                     ? c.arguments + QStringList{"--basepath", "/dev/null/nowhere"}
+                                     : c.arguments);
         ASSERT_TRUE(program.waitForEnd());
         EXPECT_EQ(program.exitCode(), c.exitCode) << c.arguments.join(' ').toStdString();
         EXPECT_TRUE(program.output().contains(c.output)) << c.output;

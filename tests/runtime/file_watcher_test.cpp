@@ -21,7 +21,8 @@ protected:
     bool calledOnceMore()
     {
         const int expected = ++seen;
-        return waitFor([&] { return calls >= expected; }) && !waitFor([&] { return calls > expected; }, 200);
+        return waitFor([&] { return calls >= expected; }) &&
+               !waitFor([&] { return calls > expected; }, 200);
     }
 
     QTemporaryDir folder;

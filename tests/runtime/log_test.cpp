@@ -42,7 +42,7 @@ protected:
 
 TEST_F(Log, RoundsLevelsDown)
 {
-    const std::pair<int, int> cases[] = {{-1, 0},  {4, 0},   {5, 5},   {6, 5},    {9, 7},
+    const std::pair<int, int> cases[] = {{-1, 0},  {4, 0},   {5, 5},   {6, 5},     {9, 7},
                                          {50, 10}, {98, 10}, {99, 99}, {101, 101}, {1000, 101}};
     for (const auto& [given, stored] : cases) {
         setLogLevel(given);

@@ -35,7 +35,8 @@ TEST(Metrics, AreServedUnderTheNamespaceOfTheProcess)
     Monitoring::Counter hits("cache_hit_total", "Answers from the cache", {{"cache", "names"}});
     hits.increment(2);
     hits.increment(-5);
-    Monitoring::Counter("cache_hit_total", "Answers from the cache", {{"cache", "names"}}).increment();
+    Monitoring::Counter("cache_hit_total", "Answers from the cache", {{"cache", "names"}})
+        .increment();
     EXPECT_EQ(hits.value(), 3);
 
     Monitoring::Timer timer(hits);
@@ -43,7 +44,7 @@ TEST(Metrics, AreServedUnderTheNamespaceOfTheProcess)
     EXPECT_EQ(hits.value(), 3);
 
     const QByteArray answer = fetchMetrics(port);
-    EXPECT_TRUE(answer.contains("cache_hit_total{cache=\"names\",namespace=\"zephtor_test\"} 3")
-                || answer.contains("cache_hit_total{namespace=\"zephtor_test\",cache=\"names\"} 3"))
+    EXPECT_TRUE(answer.contains("cache_hit_total{cache=\"names\",namespace=\"zephtor_test\"} 3") ||
+                answer.contains("cache_hit_total{namespace=\"zephtor_test\",cache=\"names\"} 3"))
         << answer.constData();
 }

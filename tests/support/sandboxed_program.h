@@ -5,6 +5,7 @@
 //     ASSERT_TRUE(server.waitForLog("running ADMIN ONLY"));
 #pragma once
 
+#include "support/locations.h"
 #include "support/wait_for.h"
 
 #include <QDir>
@@ -45,9 +46,9 @@ public:
         : m_sandbox(sandbox), m_log(sandbox.logFile(logName))
     {
         m_process.setProcessChannelMode(QProcess::MergedChannels);
-        m_process.start(ZEPHTOR_SOURCE_DIR "/tools/sandbox",
-                        QStringList{"-n", sandbox.path(""), ZEPHTOR_BINARY_DIR "/bin/" + program}
-                            + arguments);
+        m_process.start(sourcePath("tools/sandbox"),
+                        QStringList{"-n", sandbox.path(""), buildPath("bin/" + program)} +
+                            arguments);
         m_process.waitForStarted();
     }
 

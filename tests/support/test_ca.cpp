@@ -1,4 +1,5 @@
 #include "support/test_ca.h"
+#include "support/locations.h"
 
 #include <QFile>
 #include <QProcess>
@@ -7,7 +8,7 @@
 
 QString toolPath(const QString& name)
 {
-    return QStringLiteral(ZEPHTOR_SOURCE_DIR "/tools/") + name;
+    return sourcePath("tools/") + name;
 }
 
 TestCa::TestCa()

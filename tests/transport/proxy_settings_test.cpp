@@ -1,6 +1,7 @@
 #include "transport/proxy_settings.h"
 
 #include "runtime/log.h"
+#include "support/locations.h"
 #include "support/wait_for.h"
 
 #include <QFile>
@@ -98,7 +99,7 @@ protected:
         environment.insert("no_proxy", "");
         environment.insert("PROXY_PORT", QString::number(port));
         process.setProcessEnvironment(environment);
-        process.start(ZEPHTOR_SOURCE_DIR "/tools/sandbox",
+        process.start(sourcePath("tools/sandbox"),
                       {folder.path(), QCoreApplication::applicationFilePath(),
                        "--gtest_also_run_disabled_tests", "--gtest_filter=Step.DISABLED_" + step});
         EXPECT_TRUE(waitFor([&] { return process.state() == QProcess::NotRunning; }));

@@ -93,8 +93,7 @@ QDateTime AbstractDatabaseQuery::Cell::dateTime() const
 AbstractDatabaseQuery::AbstractDatabaseQuery(const DatabaseConnectionPtr& connection,
                                              const QString& text)
     : m_connection(connection), m_text(text)
-{
-}
+{}
 
 AbstractDatabaseQuery::~AbstractDatabaseQuery() = default;
 

@@ -123,14 +123,14 @@ void DatabaseConnection::ensureOpen(const QString& statement)
             throw DatabaseMgrException(DatabaseMgrException::NotOpened);
         }
         logMessage(kLogInfo,
-                   "cannot open database connection: %1, retries left %2 (waiting 1 second)", reason,
-                   left);
+                   "cannot open database connection: %1, retries left %2 (waiting 1 second)",
+                   reason, left);
         QThread::msleep(kPauseBetweenAttempts);
     }
 }
 
-// One attempt; the reason when it failed, else a null text. A pooler accepts connections while the server
-// behind it is down: only an answered statement proves that there is a database.
+// One attempt; the reason when it failed, else a null text. A pooler accepts connections while the
+// server behind it is down: only an answered statement proves that there is a database.
 QString DatabaseConnection::tryOpen()
 {
     close();
@@ -225,7 +225,7 @@ DatabaseResult DatabaseConnection::checked(pg_result* handle, const QString& tex
                          : bound  ? withoutValues(message, *bound)
                                   : QString::fromUtf8(message);
     error.driverText = isOpen() ? QStringLiteral("the statement failed")
-                           : QStringLiteral("the connection to the database is lost");
+                                : QStringLiteral("the connection to the database is lost");
     throw DatabaseSQLException(error, text);
 }
 
@@ -253,9 +253,9 @@ bool DatabaseConnection::advisoryTransactionLock(quint64 key, unsigned flags)
         logMessage(kLogFatal, "Trying a transaction level lock outside of a transaction for key %1",
                    key);
     }
-    const QString text = fillText("select pg_%1advisory_xact_lock%2(%3)",
-                                  flags & TryLock ? "try_" : "", flags & SharedLock ? "_shared" : "",
-                                  qint64(lockKey(key)));
+    const QString text =
+        fillText("select pg_%1advisory_xact_lock%2(%3)", flags & TryLock ? "try_" : "",
+                 flags & SharedLock ? "_shared" : "", qint64(lockKey(key)));
     const DatabaseResult result = execute(text);
     return !(flags & TryLock) || *PQgetvalue(result.get(), 0, 0) == 't';
 }
@@ -263,11 +263,12 @@ bool DatabaseConnection::advisoryTransactionLock(quint64 key, unsigned flags)
 bool DatabaseConnection::isAdvisoryLockHeld(quint64 key, bool exclusiveOnly)
 {
     const quint64 full = lockKey(key);
-    const DatabaseResult result = execute(fillText(
-        "SELECT EXISTS(SELECT 1 FROM pg_locks WHERE locktype='advisory' AND classid=%1 AND objid=%2 "
-        "AND objsubid=1 AND database=(SELECT oid FROM pg_database WHERE "
-        "datname=current_database())%3)",
-        full >> 32, full & 0xffffffff, exclusiveOnly ? " AND mode='ExclusiveLock'" : ""));
+    const DatabaseResult result = execute(
+        fillText("SELECT EXISTS(SELECT 1 FROM pg_locks WHERE locktype='advisory' AND classid=%1 "
+                 "AND objid=%2 "
+                 "AND objsubid=1 AND database=(SELECT oid FROM pg_database WHERE "
+                 "datname=current_database())%3)",
+                 full >> 32, full & 0xffffffff, exclusiveOnly ? " AND mode='ExclusiveLock'" : ""));
     return *PQgetvalue(result.get(), 0, 0) == 't';
 }
 

@@ -48,8 +48,8 @@ public:
     void ensureOpen(const QString& statement = {});
     void close();
 
-    // Takes the lock until the outermost transaction ends. Waits for it unless TryLock is set; false
-    // when a try found it taken. Keys below 2^32 lie in a range of this system's own.
+    // Takes the lock until the outermost transaction ends. Waits for it unless TryLock is set;
+    // false when a try found it taken. Keys below 2^32 lie in a range of this system's own.
     bool advisoryTransactionLock(quint64 key, unsigned flags = 0);
     // Whether anybody in this database holds the lock.
     bool isAdvisoryLockHeld(quint64 key, bool exclusiveOnly = false);

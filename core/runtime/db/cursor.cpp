@@ -16,8 +16,8 @@ DatabaseChunkedSelect::DatabaseChunkedSelect(const DatabaseConnectionPtr& connec
 
 DatabaseChunkedSelect::~DatabaseChunkedSelect()
 {
-    // A transaction that ended or was rolled back has closed the cursor, and closing it again would be an
-    // error that spoils an outer transaction.
+    // A transaction that ended or was rolled back has closed the cursor, and closing it again would
+    // be an error that spoils an outer transaction.
     try {
         if (m_connection->serverTransaction() != DatabaseConnection::ServerTransaction::Open)
             return;

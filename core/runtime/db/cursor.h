@@ -4,8 +4,8 @@
 //     while (rows.next())
 //         ...
 //
-// The cursor lives in the transaction that is open on the connection; without one it begins its own, which
-// it commits when it is destroyed.
+// The cursor lives in the transaction that is open on the connection; without one it begins its
+// own, which it commits when it is destroyed.
 #pragma once
 
 #include "runtime/db/query.h"

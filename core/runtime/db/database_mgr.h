@@ -30,9 +30,9 @@ public:
     // left that uses it.
     static void releaseThreadConnection(const QString& name = databaseMgrClassName());
 
-    // Opens the main thread's connection, or takes the one it has, and runs the start-up statement of
-    // the schema. False, with a line in the log, when a statement fails; throws when the database
-    // can't be reached.
+    // Opens the main thread's connection, or takes the one it has, and runs the start-up statement
+    // of the schema. False, with a line in the log, when a statement fails; throws when the
+    // database can't be reached.
     [[nodiscard]] static bool openAdminDatabase(const QString& name);
     // 0 on success, -1 on failure.
     [[nodiscard]] static int openAdminDatabaseAtStartup();

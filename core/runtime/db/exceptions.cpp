@@ -15,8 +15,7 @@ DatabaseSQLException::DatabaseSQLException(const DatabaseError& error, const QSt
                          error.nativeCode, error.text(), error.driverText, error.databaseText,
                          query)
                     .toLocal8Bit())
-{
-}
+{}
 
 const char* DatabaseMgrException::what() const noexcept
 {

@@ -27,8 +27,8 @@ size_t endOfName(std::string_view text, size_t from)
     return from;
 }
 
-// Past what begins at `from` and holds no placeholders: a quoted text or name, a comment. `from` itself
-// when nothing of the kind begins there.
+// Past what begins at `from` and holds no placeholders: a quoted text or name, a comment. `from`
+// itself when nothing of the kind begins there.
 size_t endOfOpaque(std::string_view text, size_t from)
 {
     const auto after = [text](size_t found, size_t length) {

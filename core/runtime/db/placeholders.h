@@ -1,5 +1,5 @@
-// Turns the placeholders "?" and ":name" of a statement into the $1, $2 … that PostgreSQL knows, past
-// quoted texts, comments and casts. query.h tells when a "?" is an operator.
+// Turns the placeholders "?" and ":name" of a statement into the $1, $2 … that PostgreSQL knows,
+// past quoted texts, comments and casts. query.h tells when a "?" is an operator.
 #pragma once
 
 #include <QByteArray>

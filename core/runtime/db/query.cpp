@@ -50,8 +50,7 @@ WireValue toWire(const QVariant& value)
 
 DatabaseQuery::DatabaseQuery(const DatabaseConnectionPtr& connection, const QString& text)
     : AbstractDatabaseQuery(connection, text)
-{
-}
+{}
 
 void DatabaseQuery::setQuery(const QString& text)
 {

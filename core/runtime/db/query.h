@@ -5,12 +5,13 @@
 //     while (query.next())
 //         folders.insert(query.valueUInt(0), query.valueString(1));
 //
-// Placeholders are "?" or ":name". A "?" is an operator of jsonb when a literal, another placeholder,
+// Placeholders are "?" or ":name". A "?" is an operator of jsonb when a literal, another
+// placeholder,
 // "|" or "&" follows it, and wherever the statement has named placeholders.
 //
-// How values travel: QVariant() and invalid dates are NULL; a text is a text, also an empty or null one,
-// and ends at its first U+0000, which PostgreSQL can't hold; a QByteArray is bytes; a bool fits boolean
-// and integer columns; date-times travel as UTC and come back as UTC.
+// How values travel: QVariant() and invalid dates are NULL; a text is a text, also an empty or null
+// one, and ends at its first U+0000, which PostgreSQL can't hold; a QByteArray is bytes; a bool
+// fits boolean and integer columns; date-times travel as UTC and come back as UTC.
 //
 // A failed statement throws DatabaseSQLException.
 #pragma once
@@ -44,8 +45,8 @@ public:
     // Runs the text as it stands.
     bool exec(const QString& text);
 
-    // Columns of the current row, counted from 0. NULL reads as 0, false or empty, and so does every
-    // column without a row.
+    // Columns of the current row, counted from 0. NULL reads as 0, false or empty, and so does
+    // every column without a row.
     QVariant value(int column) const;
     int valueInt(int column) const { return int(valueLongLong(column)); }
     quint32 valueUInt(int column) const { return quint32(valueLongLong(column)); }
@@ -59,10 +60,10 @@ public:
     QDateTime valueDateTime(int column) const;
     bool isNull(int column) const;
 
-    bool isValid() const;           // stands on a row
+    bool isValid() const;                                 // stands on a row
     bool isActive() const { return m_result != nullptr; } // has run
-    int size() const;               // rows of the result; -1 when the statement returns none
-    int numRowsAffected() const;    // -1 before the statement has run
+    int size() const;            // rows of the result; -1 when the statement returns none
+    int numRowsAffected() const; // -1 before the statement has run
     const DatabaseError& lastError() const { return m_error; }
 
 protected:
@@ -131,7 +132,8 @@ public:
     quint32 nextUInt();
     quint64 nextULongLong();
 
-    // Run the statement and give column 0 of its first row; without a row DatabaseMgrException code 3.
+    // Run the statement and give column 0 of its first row; without a row DatabaseMgrException
+    // code 3.
     int scalarInt();
     quint32 scalarUInt();
     qint64 scalarLongLong();
@@ -151,8 +153,8 @@ private:
     size_t m_nextPosition = 0;
 };
 
-// Does `work`. When a statement fails in it, writes `text` to the log, the reason in its last marker, and
-// passes the exception on:
+// Does `work`. When a statement fails in it, writes `text` to the log, the reason in its last
+// marker, and passes the exception on:
 //
 //     return ZT::logFailure([&] { ... }, "unable to rename item %1, reason = %2", id);
 template <typename Work, typename... Values>
@@ -166,8 +168,8 @@ decltype(auto) logFailure(Work&& work, const char* text, const Values&... values
     }
 }
 
-// The ids as the text of an array, for "id = ANY(?::bigint[])". No ids make an empty array, which matches
-// nothing.
+// The ids as the text of an array, for "id = ANY(?::bigint[])". No ids make an empty array, which
+// matches nothing.
 template <typename Ids>
 QString idArray(const Ids& ids)
 {

@@ -36,7 +36,8 @@ DatabaseTransaction::DatabaseTransaction(const QString& name,
             logFailedEnd("ZT::DatabaseTransaction::DatabaseTransaction(const QString&, const "
                          "ZT::DatabaseConnectionPtr&, bool)",
                          name, exception);
-            // Nothing has been done yet, so a connection that was lost just now can be opened again.
+            // Nothing has been done yet, so a connection that was lost just now can be opened
+            // again.
             if (nested || connection->isOpen() || attempt == kBeginAttempts)
                 throw;
         }
@@ -71,7 +72,8 @@ void DatabaseTransaction::commit()
         } else {
             const QString statement = QStringLiteral("COMMIT;");
             const DatabaseResult result = m_connection->execute(statement);
-            // The server answers the commit of a failed transaction by rolling back, without an error.
+            // The server answers the commit of a failed transaction by rolling back, without an
+            // error.
             if (qstrcmp(PQcmdStatus(result.get()), "COMMIT") != 0) {
                 throw DatabaseSQLException(
                     {"25P02", "the transaction had failed and was rolled back", "commit refused"},

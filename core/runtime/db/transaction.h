@@ -1,7 +1,7 @@
 // A transaction, or a savepoint when one is open on the connection already.
 //
-// Ends by commit or rollback, else at destruction: then it rolls back, or commits when made so. Inner
-// transactions end before outer ones; only the outermost commit makes the work durable.
+// Ends by commit or rollback, else at destruction: then it rolls back, or commits when made so.
+// Inner transactions end before outer ones; only the outermost commit makes the work durable.
 #pragma once
 
 #include "runtime/db/connection.h"
@@ -12,8 +12,8 @@ class DatabaseTransaction {
 public:
     enum OnDestroy : bool { RollbackOnDestroy = false, CommitOnDestroy = true };
 
-    // `name` appears in the log only. With no transaction open a lost connection is opened again; all
-    // other failures throw.
+    // `name` appears in the log only. With no transaction open a lost connection is opened again;
+    // all other failures throw.
     DatabaseTransaction(const QString& name, const DatabaseConnectionPtr& connection,
                         bool commitOnDestroy = RollbackOnDestroy);
     ~DatabaseTransaction();
