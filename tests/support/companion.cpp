@@ -15,6 +15,8 @@
 
 Companion::Companion(const QString& folder) : m_folder(folder)
 {
+    for (const char* leftover : {"requests.jsonl", "answers.json"})
+        QFile::remove(QDir(m_folder).filePath(leftover));
     start();
 }
 

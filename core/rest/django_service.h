@@ -1,0 +1,51 @@
+// The companion web application itself: its own address, its heartbeat, and the requests that only
+// it answers.
+#pragma once
+
+#include "rest/django_rest_client.h"
+
+#include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
+
+namespace ZT {
+
+class DjangoService : public DjangoRestClient {
+    Q_OBJECT
+public:
+    DjangoService();
+    static DjangoService& instance();
+
+    // Takes the web application's host, secret and admin port from the preferences; sends nothing.
+    void pushMdmServerConfiguration(const gpb_server::Preferences& preferences);
+    // Told to the service with each heartbeat. Called on the object's thread.
+    void setServerVersion(const QString& version);
+
+    NetworkReply getFingerprint(const QString& fingerprint) const;
+    // Answers with a status from 200 to 299 when the devices were taken.
+    NetworkReply postAutoEnrollDevices(const zt_rest_server::EMMZTAutoEnrolledDevices& devices,
+                                       int modelNumber) const;
+    // Doesn't wait, and nobody looks at the answer.
+    void refreshDashboardAssociation(const QString& message) const;
+
+signals:
+    // Emit it to start the heartbeat, which then goes on; later it only makes the next one come at
+    // once.
+    void startHeartBeat();
+    // When the service has come up or gone down, and when it reports something new about itself.
+    void serviceStatusChanged(bool up, const zt_rest_server::HealthCheck& health);
+
+private:
+    void sendHeartBeat();
+    void onHeartBeat(const NetworkReply& reply);
+
+    // Used on the object's thread only.
+    QString m_serverVersion;
+    QTimer m_heartBeat; // runs from one answer to the next request
+    bool m_isAsking = false;
+    bool m_isUp = false;
+    QByteArray m_lastReport;
+};
+
+} // namespace ZT
+
+// Doesn't wait; a failure is logged.
+void reportRemoteWipeExecuted(quint64 clientId);

@@ -1,0 +1,234 @@
+#include "rest/network.h"
+
+#include "rest/json.h"
+#include "runtime/log.h"
+#include "runtime/paths.h"
+#include "transport/certificates.h"
+
+#include <QCoreApplication>
+#include <QHostAddress>
+#include <QSslCertificate>
+#include <QSslConfiguration>
+#include <QTimer>
+
+#include <condition_variable>
+#include <mutex>
+
+using NetworkPrivate::NetworkReplyWrapper;
+
+namespace {
+
+constexpr qint64 kMaxReplySize = qint64(1) << 30;
+// The transfer time-out starts anew with every byte; a reply that trickles in has an end as well.
+constexpr int kMaxTrickling = 10;
+
+bool isLoopback(const QString& host)
+{
+    return host == QLatin1String("localhost") || QHostAddress(host).isLoopback();
+}
+
+// A pinned certificate is the only one accepted. Without one, a companion on this host may present
+// the server's own certificate, which is often self-signed or made out to the public name.
+bool isKnownPeer(const QNetworkReply& reply)
+{
+    const QSslCertificate peer = reply.sslConfiguration().peerCertificate();
+    if (peer.isNull())
+        return false;
+    const QSslCertificate pinned = pinnedRestCertificate();
+    if (!pinned.isNull())
+        return peer == pinned;
+    return isLoopback(reply.url().host()) &&
+           peer == QSslCertificate::fromPath(serverCertificatePath()).value(0);
+}
+
+void judgeSslErrors(QNetworkReply* reply, const QList<QSslError>& errors)
+{
+    if (isKnownPeer(*reply)) {
+        reply->ignoreSslErrors();
+        return;
+    }
+    for (const QSslError& error : errors)
+        logMessage(kLogFatal, "SSL Error %1", error.errorString());
+}
+
+NetworkReply collectReply(QNetworkReply& source)
+{
+    NetworkReply reply;
+    reply.status = source.attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt();
+    reply.errorNumber = source.error();
+    reply.headers = source.rawHeaderPairs();
+    if (source.isOpen()) // not after abort()
+        reply.body = source.readAll();
+    if (source.error() == QNetworkReply::OperationCanceledError)
+        reply.error = QStringLiteral("The request was given up: no complete answer in time");
+    else if (source.error() != QNetworkReply::NoError || reply.status >= 400)
+        reply.error = source.errorString();
+    return reply;
+}
+
+} // namespace
+
+QVariant NetworkReply::json() const
+{
+    return variantFromJson(body);
+}
+
+QString NetworkReply::details() const
+{
+    return json().toMap().value(QStringLiteral("details")).toString();
+}
+
+QString NetworkReply::toString() const
+{
+    const QString detail = details();
+    return detail.isEmpty() ? error : error + QStringLiteral(": ") + detail;
+}
+
+QJsonObject jsonObjectFromReply(const NetworkReply& reply)
+{
+    return jsonObjectFromBytes(reply.body);
+}
+
+NetworkReply waitForResult(NetworkReplyWrapper* wrapper, const std::function<void()>& start,
+                           std::optional<std::chrono::seconds> timeout)
+{
+    struct Waiter {
+        std::mutex mutex;
+        std::condition_variable arrived;
+        std::optional<NetworkReply> reply;
+    };
+    // The slot owns its part: it may still run when this caller has gone.
+    const auto waiter = std::make_shared<Waiter>();
+    QObject::connect(wrapper, &NetworkReplyWrapper::finished, [waiter](const NetworkReply& reply) {
+        const std::lock_guard lock(waiter->mutex);
+        waiter->reply = reply;
+        waiter->arrived.notify_one();
+    });
+
+    start();
+    const auto begin = std::chrono::steady_clock::now();
+    std::unique_lock lock(waiter->mutex);
+    while (!waiter->reply) {
+        if (NetworkManager::instance().isStopped())
+            throw std::runtime_error("waitForResult cancelled to allow client to shut down");
+        if (timeout && std::chrono::steady_clock::now() - begin >= *timeout)
+            throw TimeoutError("waitForResult timed out.");
+        waiter->arrived.wait_for(lock, std::chrono::seconds(1));
+    }
+    return std::move(*waiter->reply);
+}
+
+NetworkManager& NetworkManager::instance()
+{
+    // Never destroyed: a thread that still works at exit finds it, stopped.
+    static NetworkManager* const manager = new NetworkManager;
+    return *manager;
+}
+
+NetworkManager::NetworkManager()
+{
+    qRegisterMetaType<NetworkReply>();
+    m_thread.setObjectName(QStringLiteral("network"));
+    moveToThread(&m_thread);
+    m_thread.start();
+    qAddPostRoutine([] { instance().stop(); });
+}
+
+void NetworkManager::stop()
+{
+    m_stopped = true;
+    // The connections go on their own thread.
+    QMetaObject::invokeMethod(
+        this,
+        [this] {
+            delete m_quick;
+            delete m_slow;
+            m_thread.quit();
+        },
+        Qt::QueuedConnection);
+    m_thread.wait();
+}
+
+void NetworkManager::send(const QByteArray& verb, const QNetworkRequest& request,
+                          const QByteArray& body, NetworkReplyWrapper* wrapper)
+{
+    if (m_stopped) {
+        delete wrapper;
+        return;
+    }
+    wrapper->moveToThread(&m_thread);
+    QMetaObject::invokeMethod(
+        this, [=, this] { start(verb, request, body, wrapper); }, Qt::QueuedConnection);
+}
+
+NetworkReply NetworkManager::sendAndWait(const QByteArray& verb, const QNetworkRequest& request,
+                                         const QByteArray& body)
+{
+    NetworkReply failure;
+    failure.errorNumber = QNetworkReply::OperationCanceledError;
+    if (QThread::currentThread() == &m_thread) {
+        failure.error = QStringLiteral("The network thread can't wait for itself");
+        logMessage(kLogFatal, "[%1] %2", "NetworkManager::sendAndWait", failure.error);
+        return failure;
+    }
+    auto* wrapper = new NetworkReplyWrapper;
+    try {
+        return waitForResult(wrapper, [&] { send(verb, request, body, wrapper); });
+    } catch (const std::runtime_error& error) {
+        failure.error = QString::fromUtf8(error.what());
+        return failure;
+    }
+}
+
+// Kept connections are told apart by their server only: a request with a certificate of its own
+// would get one that was opened without it.
+QNetworkAccessManager* NetworkManager::connectionsFor(const QNetworkRequest& request)
+{
+    auto create = [this] {
+        auto* manager = new QNetworkAccessManager(this);
+        connect(manager, &QNetworkAccessManager::sslErrors, manager, judgeSslErrors);
+        return manager;
+    };
+    if (!request.sslConfiguration().localCertificate().isNull())
+        return create();
+    const bool isSlow = request.transferTimeout() > kDefaultTransferTimeout.count();
+    QNetworkAccessManager*& manager = isSlow ? m_slow : m_quick;
+    if (!manager)
+        manager = create();
+    return manager;
+}
+
+void NetworkManager::start(const QByteArray& verb, QNetworkRequest request, const QByteArray& body,
+                           NetworkReplyWrapper* wrapper)
+{
+    QSslConfiguration tls = request.sslConfiguration();
+    tls.setPeerVerifyMode(QSslSocket::VerifyPeer);
+    request.setSslConfiguration(tls);
+    if (request.transferTimeout() == 0)
+        request.setTransferTimeout(static_cast<int>(kDefaultTransferTimeout.count()));
+    request.setAttribute(QNetworkRequest::Http2AllowedAttribute, false);
+    // The clients of one server don't share cookies or logins: each request carries its own secret.
+    for (const auto attribute :
+         {QNetworkRequest::CookieLoadControlAttribute, QNetworkRequest::CookieSaveControlAttribute,
+          QNetworkRequest::AuthenticationReuseAttribute})
+        request.setAttribute(attribute, QNetworkRequest::Manual);
+
+    QNetworkAccessManager* manager = connectionsFor(request);
+    QNetworkReply* reply = verb == "GET"    ? manager->get(request)
+                           : verb == "POST" ? manager->post(request, body)
+                           : verb == "PUT"  ? manager->put(request, body)
+                                            : manager->sendCustomRequest(request, verb, body);
+    connect(reply, &QNetworkReply::downloadProgress, reply, [reply](qint64 received, qint64 total) {
+        if (qMax(received, total) > kMaxReplySize)
+            reply->abort();
+    });
+    QTimer::singleShot(std::chrono::milliseconds(request.transferTimeout()) * kMaxTrickling, reply,
+                       &QNetworkReply::abort);
+    connect(reply, &QNetworkReply::finished, wrapper, [=, this] {
+        emit wrapper->finished(collectReply(*reply));
+        wrapper->deleteLater();
+        reply->deleteLater();
+        if (manager != m_quick && manager != m_slow)
+            manager->deleteLater();
+    });
+}

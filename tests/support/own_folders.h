@@ -1,0 +1,40 @@
+// For tests of code that uses the system's fixed folders, such as the one with the certificates:
+//
+//     TEST(Thing, ReadsItsCertificate)
+//     {
+//         if (!inOwnFolders())
+//             return;
+//         ... /usr/local/zephtor is empty here and nobody else's
+//     }
+//
+// The first call runs the same test again in a process that has the folders to itself, and gives
+// false.
+#pragma once
+
+#include <QCoreApplication>
+#include <QProcess>
+#include <QTemporaryDir>
+
+#include <gtest/gtest.h>
+
+inline bool inOwnFolders()
+{
+    constexpr const char* kMark = "TEST_HAS_OWN_FOLDERS";
+    if (qEnvironmentVariableIsSet(kMark))
+        return true;
+    const testing::TestInfo* test = testing::UnitTest::GetInstance()->current_test_info();
+    const QTemporaryDir folder;
+    QProcess process;
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert(kMark, "1");
+    process.setProcessEnvironment(environment);
+    process.setProcessChannelMode(QProcess::MergedChannels);
+    process.start(ZEPHTOR_SOURCE_DIR "/tools/sandbox",
+                  {folder.path(), QCoreApplication::applicationFilePath(),
+                   QString("--gtest_filter=%1.%2").arg(test->test_suite_name(), test->name())});
+    const bool hasEnded = process.waitForFinished(60000);
+    const QByteArray output = process.readAll();
+    EXPECT_TRUE(hasEnded && process.exitCode() == 0 && output.contains("[  PASSED  ] 1 test"))
+        << output.toStdString();
+    return false;
+}
