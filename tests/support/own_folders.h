@@ -11,6 +11,8 @@
 // false.
 #pragma once
 
+#include "support/locations.h"
+
 #include <QCoreApplication>
 #include <QProcess>
 #include <QTemporaryDir>
@@ -29,7 +31,7 @@ inline bool inOwnFolders()
     environment.insert(kMark, "1");
     process.setProcessEnvironment(environment);
     process.setProcessChannelMode(QProcess::MergedChannels);
-    process.start(ZEPHTOR_SOURCE_DIR "/tools/sandbox",
+    process.start(sourcePath("tools/sandbox"),
                   {folder.path(), QCoreApplication::applicationFilePath(),
                    QString("--gtest_filter=%1.%2").arg(test->test_suite_name(), test->name())});
     const bool hasEnded = process.waitForFinished(60000);
