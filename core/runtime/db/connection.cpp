@@ -16,6 +16,9 @@ namespace {
 constexpr int kOpenAttempts = 10;
 constexpr int kPauseBetweenAttempts = 1000;
 constexpr int kAttemptLimit = 5000;
+constexpr int kTrustAfterAnswer = 1000;
+constexpr char kSessionSetup[] = "SET client_min_messages TO WARNING; SET datestyle TO ISO";
+const QString kNoAnswer = QStringLiteral("no answer within 5 seconds");
 
 // The four letters "ZTLK": the range of this system's own advisory locks.
 constexpr quint64 kLockRange = quint64(0x5A544C4B) << 32;
@@ -97,10 +100,14 @@ DatabaseConnection::ServerTransaction DatabaseConnection::serverTransaction() co
                                                             : ServerTransaction::Failed;
 }
 
-// Between statements a server says nothing, unless it is about to close the connection.
-bool DatabaseConnection::isUsable() const
+// Between statements a server says nothing, unless it is about to close the connection. A pooler
+// says nothing even then, and keeps the next statement waiting for minutes: after a pause it is
+// asked first.
+bool DatabaseConnection::isUsable()
 {
-    return isOpen() && !waitForSocket(m_handle, POLLIN, QDeadlineTimer(0));
+    return isOpen() && !waitForSocket(m_handle, POLLIN, QDeadlineTimer(0)) &&
+           (!m_lastAnswer.hasExpired(kTrustAfterAnswer) ||
+            ask(kSessionSetup, QDeadlineTimer(kAttemptLimit)).isNull());
 }
 
 void DatabaseConnection::ensureOpen(const QString& statement)
@@ -157,7 +164,6 @@ QString DatabaseConnection::tryOpen()
         std::tie(keywords[i], values[i]) = settings[i];
 
     const QDeadlineTimer deadline(kAttemptLimit);
-    const QString noAnswer = QStringLiteral("no answer within 5 seconds");
     m_handle = PQconnectStartParams(keywords, values, 0);
     if (!m_handle)
         return QStringLiteral("out of memory");
@@ -168,26 +174,44 @@ QString DatabaseConnection::tryOpen()
         if (state == PGRES_POLLING_FAILED)
             return connectionMessage(m_handle);
         if (!waitForSocket(m_handle, state == PGRES_POLLING_READING ? POLLIN : POLLOUT, deadline))
-            return noAnswer;
+            return kNoAnswer;
     }
-
     PQsetNoticeReceiver(m_handle, noteServerMessage, nullptr);
-    if (!PQsendQuery(m_handle, "SET client_min_messages TO WARNING; SET datestyle TO ISO"))
+    return ask(kSessionSetup, deadline);
+}
+
+// For what any server that lives does at once. The reason when it didn't, else a null text.
+QString DatabaseConnection::ask(const char* sql, const QDeadlineTimer& deadline)
+{
+    if (!PQsendQuery(m_handle, sql))
         return connectionMessage(m_handle);
     QString reason;
     for (;;) {
         while (PQisBusy(m_handle)) {
             if (!waitForSocket(m_handle, POLLIN, deadline))
-                return noAnswer;
+                return kNoAnswer;
             if (!PQconsumeInput(m_handle))
                 return connectionMessage(m_handle);
         }
         const DatabaseResult result(PQgetResult(m_handle));
-        if (!result)
+        if (!result) {
+            m_lastAnswer.start();
             return reason;
+        }
         if (PQresultStatus(result.get()) != PGRES_COMMAND_OK)
             reason = connectionMessage(m_handle) + QLatin1Char(' ');
     }
+}
+
+void DatabaseConnection::begin()
+{
+    ensureOpen();
+    constexpr char sql[] = "BEGIN TRANSACTION";
+    const QString reason = ask(sql, QDeadlineTimer(kAttemptLimit));
+    if (reason.isNull())
+        return;
+    close();
+    throw DatabaseSQLException({{}, reason, "no transaction could be begun"}, sql);
 }
 
 DatabaseResult DatabaseConnection::execute(const QString& text)
@@ -215,8 +239,10 @@ DatabaseResult DatabaseConnection::checked(pg_result* handle, const QString& tex
 {
     DatabaseResult result(handle);
     const auto status = PQresultStatus(handle);
-    if (status == PGRES_COMMAND_OK || status == PGRES_TUPLES_OK)
+    if (status == PGRES_COMMAND_OK || status == PGRES_TUPLES_OK) {
+        m_lastAnswer.start();
         return result;
+    }
 
     DatabaseError error;
     error.nativeCode = QString::fromLatin1(PQresultErrorField(handle, PG_DIAG_SQLSTATE));

@@ -7,6 +7,8 @@
 
 #include "runtime/db/exceptions.h"
 
+#include <QDeadlineTimer>
+#include <QElapsedTimer>
 #include <QString>
 
 #include <memory>
@@ -68,6 +70,9 @@ public:
     enum class ServerTransaction { None, Open, Failed };
     ServerTransaction serverTransaction() const;
 
+    // Begins one on the server. Closes the connection when it fails, so that another try opens it
+    // again.
+    void begin();
     bool hasTransaction() const { return !m_transactions.empty(); }
     void startTransaction(DatabaseTransaction* transaction);
     void stopTransaction(DatabaseTransaction* transaction);
@@ -75,12 +80,14 @@ public:
     void forgetTransaction(DatabaseTransaction* transaction);
 
 private:
-    bool isUsable() const;
+    bool isUsable();
     QString tryOpen();
+    QString ask(const char* sql, const QDeadlineTimer& deadline);
     DatabaseResult checked(pg_result* result, const QString& text, const DatabaseParameters* bound);
 
     QString m_name;
     pg_conn* m_handle = nullptr;
+    QElapsedTimer m_lastAnswer;
     std::vector<DatabaseTransaction*> m_transactions; // oldest first
 };
 

@@ -29,8 +29,10 @@ DatabaseTransaction::DatabaseTransaction(const QString& name,
     const bool nested = connection->hasTransaction();
     for (int attempt = 1;; ++attempt) {
         try {
-            connection->execute(nested ? fillText("savepoint %1;", savepointName())
-                                       : QStringLiteral("BEGIN TRANSACTION"));
+            if (nested)
+                connection->execute(fillText("savepoint %1;", savepointName()));
+            else
+                connection->begin();
             break;
         } catch (const DatabaseSQLException& exception) {
             logFailedEnd("ZT::DatabaseTransaction::DatabaseTransaction(const QString&, const "
@@ -38,7 +40,7 @@ DatabaseTransaction::DatabaseTransaction(const QString& name,
                          name, exception);
             // Nothing has been done yet, so a connection that was lost just now can be opened
             // again.
-            if (nested || connection->isOpen() || attempt == kBeginAttempts)
+            if (nested || attempt == kBeginAttempts)
                 throw;
         }
     }
