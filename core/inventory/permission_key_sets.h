@@ -2,6 +2,7 @@
 // exactly.
 #pragma once
 
+#include <QHashFunctions>
 #include <QString>
 
 #include <unordered_set>
