@@ -1,9 +1,27 @@
 #include "rest/inventory_client.h"
 
+#include "inventory/component_registry.h"
+#include "runtime/log.h"
 #include "runtime/singleton.h"
-#include "runtime/text.h"
 
-InventoryClient::InventoryClient() : DjangoRestClient("127.0.0.1", 20445, "inv/api/v1") {}
+namespace {
+
+constexpr const char* kComponentInformation = "component information";
+constexpr std::chrono::seconds kMetadataRetry{5};
+constexpr const char* kReportDefinition = "report definition";
+
+} // namespace
+
+InventoryClient::InventoryClient() : DjangoRestClient("127.0.0.1", 20445, "inv/api/v1")
+{
+    // A service that comes back, or that somebody has configured anew, may describe itself
+    // differently.
+    connect(this, &DjangoRestClient::checkOnlineLater, this, [this] { m_isMetadataWanted = true; });
+    connect(this, &DjangoRestClient::statusChanged, this, [this](bool online) {
+        if (!online)
+            m_isMetadataWanted = true;
+    });
+}
 
 InventoryClient& InventoryClient::instance()
 {
@@ -18,4 +36,61 @@ NetworkReply InventoryClient::updateOrCreateClient(const QVariantList& records,
         fillText("client/update_or_create/?model_name=%1&ios_type=%2&already_locked=%3",
                  encodeForUrl(className), encodeForUrl(iosType), int(alreadyLocked));
     return blockingPostJson(path, toRestVariant(records));
+}
+
+void InventoryClient::onServiceAnswered()
+{
+    if (m_isMetadataWanted)
+        buildMetadata();
+}
+
+void InventoryClient::buildMetadata()
+{
+    m_isMetadataWanted = true;
+    if (!isOnline() || m_isFetchingMetadata)
+        return;
+    m_isMetadataWanted = false;
+    m_isFetchingMetadata = true;
+    getWithCallback("component/", this, &InventoryClient::onComponentsReceived);
+}
+
+void InventoryClient::onComponentsReceived(const NetworkReply& reply)
+{
+    const QVariant answer = reply.json();
+    if (reply.failed() || answer.typeId() != QMetaType::QVariantMap)
+        return onMetadataFailed(kComponentInformation, reply);
+    rebuildComponentRegistry(answer.toMap());
+    getWithCallback("field_type/", this, &InventoryClient::onFieldTypesReceived);
+}
+
+void InventoryClient::onFieldTypesReceived(const NetworkReply& reply)
+{
+    const QVariant answer = reply.json();
+    if (reply.failed() || answer.typeId() != QMetaType::QVariantMap)
+        return onMetadataFailed(kComponentInformation, reply);
+    rebuildFieldTypeRegistry(answer.toMap());
+    getWithCallback("notifications/report_metadata/", this,
+                    &InventoryClient::onReportMetadataReceived);
+}
+
+void InventoryClient::onReportMetadataReceived(const NetworkReply& reply)
+{
+    const QVariant answer = reply.json();
+    if (reply.failed() || answer.typeId() != QMetaType::QVariantList)
+        return onMetadataFailed(kReportDefinition, reply);
+    rebuildReportMetadata(answer.toList());
+    m_isFetchingMetadata = false;
+    if (m_isMetadataWanted) // something has changed in the meantime
+        buildMetadata();
+    else
+        emit buildMetadataFinished();
+}
+
+void InventoryClient::onMetadataFailed(const char* what, const NetworkReply& reply)
+{
+    logMessage(kLogFatal, "Error %1 while retrieving %2 from server: %3", reply.status, what,
+               reply.failed() ? reply.toString() : QStringLiteral("the answer has another form"));
+    m_isFetchingMetadata = false;
+    m_isMetadataWanted = true;
+    QTimer::singleShot(kMetadataRetry, this, &InventoryClient::onServiceAnswered);
 }

@@ -1,4 +1,5 @@
-// The inventory service: what the devices have reported about themselves.
+// The inventory service: what the devices have reported about themselves, and how that is described
+// (inventory/component_registry.h).
 #pragma once
 
 #include "rest/django_rest_client.h"
@@ -12,4 +13,23 @@ public:
     // `className` is that of the records, without prefix, such as "DesktopClient".
     NetworkReply updateOrCreateClient(const QVariantList& records, const QString& className,
                                       const QString& iosType, bool alreadyLocked) const;
+
+    // Fetches the description of all components, fields and reports anew. Happens by itself
+    // whenever the service has come online, and again until it has succeeded. While the service is
+    // offline it only takes note. Called on the object's thread.
+    Q_INVOKABLE void buildMetadata();
+
+signals:
+    void buildMetadataFinished();
+
+private:
+    void onServiceAnswered() override;
+    // Each puts its answer into place and asks for the next.
+    void onComponentsReceived(const NetworkReply& reply);
+    void onFieldTypesReceived(const NetworkReply& reply);
+    void onReportMetadataReceived(const NetworkReply& reply);
+    void onMetadataFailed(const char* what, const NetworkReply& reply);
+
+    bool m_isMetadataWanted = true;
+    bool m_isFetchingMetadata = false;
 };

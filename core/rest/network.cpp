@@ -89,6 +89,15 @@ QJsonObject jsonObjectFromReply(const NetworkReply& reply)
     return jsonObjectFromBytes(reply.body);
 }
 
+QByteArray findRawHeader(const QList<QNetworkReply::RawHeaderPair>& headers, const QByteArray& name)
+{
+    for (const auto& [candidate, value] : headers) {
+        if (candidate.compare(name, Qt::CaseInsensitive) == 0)
+            return value;
+    }
+    return {};
+}
+
 NetworkReply waitForResult(NetworkReplyWrapper* wrapper, const std::function<void()>& start,
                            std::optional<std::chrono::seconds> timeout)
 {

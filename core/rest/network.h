@@ -40,6 +40,10 @@ Q_DECLARE_METATYPE(NetworkReply)
 // The body as a JSON object; empty when it is none.
 QJsonObject jsonObjectFromReply(const NetworkReply& reply);
 
+// The value of the first header with this name, whatever its case; empty when there is none.
+QByteArray findRawHeader(const QList<QNetworkReply::RawHeaderPair>& headers,
+                         const QByteArray& name);
+
 class TimeoutError : public std::runtime_error {
     using std::runtime_error::runtime_error;
 };

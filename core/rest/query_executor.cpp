@@ -1,0 +1,74 @@
+#include "rest/query_executor.h"
+
+#include "rest/inventory_client.h"
+#include "runtime/log.h"
+#include "runtime/names/rest_keys.h"
+
+#include <QPointer>
+
+QueryExecutor::QueryExecutor(const InventoryClient* client, QObject* parent)
+    : QObject(parent), m_client(client ? *client : InventoryClient::instance())
+{
+    qRegisterMetaType<PagedQueryResult>();
+    qRegisterMetaType<QueryReturnFieldList>("QueryReturnFieldList");
+}
+
+void QueryExecutor::executeReport(const Query& query, int pageSize, const QString& sortColumn,
+                                  bool isAscending, bool force)
+{
+    if (!query.isValid()) {
+        const QString text =
+            fillText("Error while executing report: invalid report %1", query.name);
+        logMessage(kLogFatal, text);
+        emit error(text);
+        return;
+    }
+    changeRunning(+1);
+    requestPage({query, pageSize, isAscending ? sortColumn : '-' + sortColumn, force});
+}
+
+void QueryExecutor::requestPage(const Report& report)
+{
+    RestCall call{.verb = "POST",
+                  .path = fillText("query/execute/?limit=%1&offset=%2&sort=%3", report.pageSize,
+                                   report.offset, encodeForUrl(report.sort)),
+                  .body = toJsonBody(report.query.toVariantMap())};
+    if (report.force)
+        call.headers = {{"Cache-Control", "no-cache"}};
+    m_client.callLater(call, this,
+                       [this, report](const NetworkReply& reply) { onPage(report, reply); });
+}
+
+void QueryExecutor::onPage(Report report, const NetworkReply& reply)
+{
+    const QPointer<QueryExecutor> self(this); // a receiver may delete us
+    const QVariantMap answer = reply.json().toMap();
+    const QVariant values = answer.value(rest_keys::kValues);
+    if (reply.failed() || values.typeId() != QMetaType::QVariantList) {
+        changeRunning(-1);
+        if (self)
+            emit error(reply.failed() ? reply.toString()
+                                      : QStringLiteral("The answer holds no values"));
+        return;
+    }
+
+    const QVariantList rows = values.toList();
+    const PagedQueryResult page{int(rows.size()), rows};
+    report.offset += page.rowCount;
+    const bool isLast = report.pageSize < 0 || rows.isEmpty() ||
+                        report.offset >= answer.value(rest_keys::kFilterResults).toInt();
+    if (isLast)
+        changeRunning(-1);
+    if (self)
+        emit dataReceived(page, queryReturnFields(report.query));
+    if (self && !isLast)
+        requestPage(report);
+}
+
+void QueryExecutor::changeRunning(int difference)
+{
+    const bool wasRunning = m_running > 0;
+    m_running += difference;
+    if (wasRunning != (m_running > 0))
+        emit runningStatusChanged(!wasRunning);
+}
