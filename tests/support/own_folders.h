@@ -19,16 +19,21 @@
 
 #include <gtest/gtest.h>
 
+// For fixtures: what the first process prepares, such as its database, the second one shares.
+inline bool hasOwnFolders()
+{
+    return qEnvironmentVariableIsSet("TEST_HAS_OWN_FOLDERS");
+}
+
 inline bool inOwnFolders()
 {
-    constexpr const char* kMark = "TEST_HAS_OWN_FOLDERS";
-    if (qEnvironmentVariableIsSet(kMark))
+    if (hasOwnFolders())
         return true;
     const testing::TestInfo* test = testing::UnitTest::GetInstance()->current_test_info();
     const QTemporaryDir folder;
     QProcess process;
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    environment.insert(kMark, "1");
+    environment.insert("TEST_HAS_OWN_FOLDERS", "1");
     process.setProcessEnvironment(environment);
     process.setProcessChannelMode(QProcess::MergedChannels);
     process.start(sourcePath("tools/sandbox"),

@@ -1,0 +1,115 @@
+#include "support/database.h"
+
+#include <gtest/gtest.h>
+
+#include <stdexcept>
+
+namespace {
+
+class Schema : public testing::Test {
+protected:
+    QString sizeOf(int revision)
+    {
+        return database.read(QString("SELECT count || ' files, ' || size || ' bytes' "
+                                     "FROM admin.fileset_revision WHERE id = %1")
+                                 .arg(revision));
+    }
+    QString path(int id, const char* table = "user_clone_group")
+    {
+        return database.read(
+            QString("SELECT path::text FROM admin.%1 WHERE id = %2").arg(table).arg(id));
+    }
+    QString events()
+    {
+        return database.read(
+            "SELECT string_agg(concat_ws(' ', table_name, change_type, primary_key), "
+            "', ' ORDER BY table_name, primary_key) FROM admin.admin_trigger_event");
+    }
+
+    TestDatabase database;
+};
+
+} // namespace
+
+TEST_F(Schema, KeepsTheSizeOfRevisions)
+{
+    database.run(
+        "INSERT INTO admin.fileset (id) VALUES (1);"
+        "INSERT INTO admin.fileset_revision (id, fileset_id) VALUES (1, 1), (2, 1);"
+        "INSERT INTO admin.file (id, parent_id, name, fileset_revision_id, data_fork_size, "
+        "resource_fork_size) VALUES (11, 99, 'a', 1, 10, 1), (12, 99, 'b', 1, 5, 0), "
+        "(13, 99, 'c', 2, 7, 0)");
+    EXPECT_EQ(sizeOf(1), "2 files, 16 bytes");
+    EXPECT_EQ(sizeOf(2), "1 files, 7 bytes");
+
+    database.run("UPDATE admin.file SET data_fork_size = 100 WHERE id = 11;"
+                 "UPDATE admin.file SET fileset_revision_id = 2 WHERE id = 12");
+    EXPECT_EQ(sizeOf(1), "1 files, 101 bytes");
+    EXPECT_EQ(sizeOf(2), "2 files, 12 bytes");
+
+    database.run("DELETE FROM admin.file WHERE id = 13");
+    EXPECT_EQ(sizeOf(2), "1 files, 5 bytes");
+    // With a revision go its files, and the publisher learns which ones.
+    database.run("DELETE FROM admin.fileset_revision WHERE id = 2");
+    EXPECT_EQ(database.read("SELECT string_agg(id::text, ',') FROM admin.file"), "11");
+    EXPECT_EQ(database.read("SELECT string_agg(file_id::text, ',' ORDER BY file_id) "
+                            "FROM admin.file_id_delete_cache"),
+              "12,13");
+}
+
+TEST_F(Schema, MovesWholeSubtreesOfClients)
+{
+    database.run("INSERT INTO admin.user_clone_group (id, type, parent_id) VALUES "
+                 "(1, 14, NULL), (2, 14, 1), (3, 13, 2), (4, 14, NULL), (5, 13, 77)");
+    EXPECT_EQ(path(3), "1.2.3");
+    EXPECT_EQ(path(5), "5") << "a missing parent is no error";
+    database.run("UPDATE admin.user_clone_group SET parent_id = 4 WHERE id = 2");
+    EXPECT_EQ(path(3), "4.2.3");
+    EXPECT_THROW(database.run("UPDATE admin.user_clone_group SET parent_id = 2 WHERE id = 4"),
+                 std::runtime_error);
+}
+
+TEST_F(Schema, MovesFilesetsWithTheirGroup)
+{
+    database.run(
+        "INSERT INTO admin.fileset_clone_group (id, parent_id) VALUES (1, 99), (2, 1), (3, 99);"
+        "INSERT INTO admin.fileset (id, parent_id) VALUES (4, 2)");
+    EXPECT_EQ(path(4, "fileset"), "99.1.2.4");
+    database.run("UPDATE admin.fileset_clone_group SET parent_id = 3 WHERE id = 1");
+    EXPECT_EQ(path(4, "fileset"), "99.3.1.2.4");
+    EXPECT_EQ(path(2, "fileset_clone_group"), "99.3.1.2");
+}
+
+TEST_F(Schema, NeverDrawsAnIdThatWasGivenExplicitly)
+{
+    database.run("INSERT INTO admin.user_clone_group (id, type) VALUES (1500, 24), (1200, 24)");
+    EXPECT_EQ(database.read("INSERT INTO admin.user_clone_group (type) VALUES (24) RETURNING id"),
+              "1501");
+}
+
+TEST_F(Schema, RaisesEventsForTheAdminServer)
+{
+    database.run("INSERT INTO admin.user_clone_group (id, type, name) "
+                 "VALUES (1, 13, 'a'), (2, 15, 'b'), (3, 13, 'c');"
+                 "UPDATE admin.user_clone_group SET flags = 1");
+    EXPECT_EQ(events(), "");
+    database.run("UPDATE admin.user_clone_group SET name = name || 'x';"
+                 "INSERT INTO admin.smart_filter (id, ucg_id) VALUES (7, 1);"
+                 "INSERT INTO admin.auto_enrolled_device (ucg_id) VALUES (3);"
+                 "UPDATE admin.user_clone_group SET name = name || 'y'");
+    EXPECT_EQ(events(),
+              "smart_filter update 7, user_clone_group update 1, user_clone_group insert 3");
+}
+
+TEST_F(Schema, RaisesTheExtractionSequenceButNeverLowersIt)
+{
+    const auto nextAfterEntry = [&](int id) {
+        database.run(QString("INSERT INTO admin.ldap_extract_tmp (id, server_id, type) "
+                             "VALUES (%1, 1, 1);"
+                             "SELECT admin.reset_ldap_extract_tmp_number_fountain()")
+                         .arg(id));
+        return database.read("SELECT nextval('admin.ldap_extract_tmp_id_seq')");
+    };
+    EXPECT_EQ(nextAfterEntry(5), "6");
+    EXPECT_EQ(nextAfterEntry(3), "7");
+}
