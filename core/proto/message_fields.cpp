@@ -87,6 +87,19 @@ QVariant protobufFieldToVariant(const Message& message, const FieldDescriptor* f
     return {};
 }
 
+QVariantMap messageToVariantMap(const Message& message)
+{
+    std::vector<const FieldDescriptor*> fields;
+    message.GetReflection()->ListFields(message, &fields);
+    QVariantMap map;
+    for (const FieldDescriptor* field : fields) {
+        const QVariant value = protobufFieldToVariant(message, field);
+        if (value.isValid())
+            map.insert(QString::fromStdString(field->name()), value);
+    }
+    return map;
+}
+
 void setProtobufFieldFromVariant(Message& message, const FieldDescriptor* field,
                                  const QVariant& value)
 {

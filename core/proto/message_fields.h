@@ -20,6 +20,9 @@ class Message;
 QVariant protobufFieldToVariant(const google::protobuf::Message& message,
                                 const google::protobuf::FieldDescriptor* field);
 
+// The fields that are set, by name; those without such a value are left out.
+QVariantMap messageToVariantMap(const google::protobuf::Message& message);
+
 // Converts the value to the type of the field; a date becomes its seconds since 1970. Of repeated
 // fields only lists of uint32 can be set. Enumerations and messages stay as they are.
 void setProtobufFieldFromVariant(google::protobuf::Message& message,

@@ -59,6 +59,8 @@ TEST(MessageFields, BecomeValuesForPeople)
     EXPECT_EQ(valueOf(packet, "change_type"), "ZTS_NEW_USERS");
     EXPECT_EQ(valueOf(packet, "payload"), QByteArray("/w=="));
     EXPECT_FALSE(valueOf(packet, "objectID").isValid());
+    EXPECT_EQ(messageToVariantMap(packet),
+              QVariantMap({{"change_type", "ZTS_NEW_USERS"}, {"payload", QByteArray("/w==")}}));
 
     gpb_https_filesets::RevisionMetadata revision;
     revision.set_status(static_cast<gpb_https_filesets::Status>(99));
