@@ -30,27 +30,29 @@ ZT::ActionDispatcher::Executor::~Executor()
 {
     {
         // Under the mutex, or the thread could miss it between its last look and its sleep.
-        QMutexLocker lock(&m_mutex);
+        std::unique_lock lock(m_mutex);
         requestInterruption();
-        m_wakeUp.wakeAll();
+        m_wakeUp.notify_all();
     }
     wait();
+    // The thread sanitizer can't see Qt's way of waiting for a thread's end; this it sees.
+    const std::lock_guard ended(m_mutex);
 }
 
 void ZT::ActionDispatcher::Executor::enqueue(Action action)
 {
-    QMutexLocker lock(&m_mutex);
+    std::unique_lock lock(m_mutex);
     m_queue.push_back(std::move(action));
     if (m_queue.size() == 1)
-        m_wakeUp.wakeOne();
+        m_wakeUp.notify_one();
 }
 
 void ZT::ActionDispatcher::Executor::run()
 {
-    QMutexLocker lock(&m_mutex);
+    std::unique_lock lock(m_mutex);
     while (!isInterruptionRequested()) {
         if (m_queue.empty()) {
-            m_wakeUp.wait(&m_mutex);
+            m_wakeUp.wait(lock);
             continue;
         }
         Action action = std::move(m_queue.front());
@@ -58,7 +60,7 @@ void ZT::ActionDispatcher::Executor::run()
         lock.unlock();
         runAction(action);
         action = nullptr; // what it holds may call back when it goes
-        lock.relock();
+        lock.lock();
     }
 }
 

@@ -2,13 +2,13 @@
 // together.
 #pragma once
 
-#include <QMutex>
 #include <QThread>
-#include <QWaitCondition>
 
+#include <condition_variable>
 #include <deque>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 using Action = std::function<void()>;
@@ -32,9 +32,9 @@ public:
         void run() override;
 
     private:
-        QMutex m_mutex;
+        std::mutex m_mutex;
         std::deque<Action> m_queue;
-        QWaitCondition m_wakeUp;
+        std::condition_variable m_wakeUp;
     };
 
     // The threads are named "name[0]", "name[1]" …; there is at least one.

@@ -11,10 +11,10 @@ void ThreadGroup::startAll()
 void ThreadGroup::stopAll()
 {
     {
-        QMutexLocker lock(&mutex);
+        const std::lock_guard lock(mutex);
         for (QThread* thread : std::as_const(threads))
             thread->requestInterruption();
-        wakeUp.wakeAll();
+        wakeUp.notify_all();
     }
     for (QThread* thread : std::as_const(threads))
         thread->wait(QDeadlineTimer(1000, Qt::CoarseTimer));

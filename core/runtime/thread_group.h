@@ -2,16 +2,17 @@
 #pragma once
 
 #include <QList>
-#include <QMutex>
 #include <QThread>
-#include <QWaitCondition>
+
+#include <condition_variable>
+#include <mutex>
 
 // The threads stay their makers'. They look for an interruption request under `mutex` and sleep on
 // `wakeUp` with it. Used by the thread that owns the group.
 struct ThreadGroup {
     QList<QThread*> threads;
-    QMutex mutex;
-    QWaitCondition wakeUp;
+    std::mutex mutex;
+    std::condition_variable wakeUp;
 
     void startAll();
     // Gives each thread a second to end; one that doesn't is left running.

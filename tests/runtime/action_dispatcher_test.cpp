@@ -1,17 +1,18 @@
 #include "runtime/action_dispatcher.h"
 #include "runtime/thread_group.h"
 
-#include <QElapsedTimer>
-#include <QSemaphore>
-
 #include <gtest/gtest.h>
 
+#include <semaphore>
+
 namespace {
+
+constexpr std::chrono::seconds kPatience(20);
 
 TEST(ActionDispatcher, KeepsTheOrderOfAKey)
 {
     constexpr int kActions = 1000;
-    QSemaphore done;
+    std::counting_semaphore<> done(0);
     std::vector<int> order;
     QThread* thread = nullptr;
     QThread* neighbour = nullptr;
@@ -29,7 +30,8 @@ TEST(ActionDispatcher, KeepsTheOrderOfAKey)
         neighbour = QThread::currentThread();
         done.release();
     });
-    ASSERT_TRUE(done.tryAcquire(kActions + 1, 20000));
+    for (int i = 0; i < kActions + 1; ++i)
+        ASSERT_TRUE(done.try_acquire_for(kPatience));
     EXPECT_TRUE(std::is_sorted(order.begin(), order.end()));
     EXPECT_EQ(order.size(), size_t(kActions));
     EXPECT_EQ(thread, neighbour);
@@ -38,10 +40,10 @@ TEST(ActionDispatcher, KeepsTheOrderOfAKey)
 
 TEST(ActionDispatcher, ActionsMayDispatchToTheirOwnThread)
 {
-    QSemaphore done;
+    std::counting_semaphore<> done(0);
     ZT::ActionDispatcher dispatcher("work", 1);
     dispatcher.dispatch(0, [&] { dispatcher.dispatch(0, [&] { done.release(); }); });
-    EXPECT_TRUE(done.tryAcquire(1, 20000));
+    EXPECT_TRUE(done.try_acquire_for(kPatience));
 }
 
 TEST(ActionDispatcher, EndsWithoutStarting)
@@ -54,9 +56,9 @@ TEST(ThreadGroup, WakesAndWaits)
 {
     ThreadGroup group;
     const auto sleepUntilStopped = [&group] {
-        QMutexLocker lock(&group.mutex);
+        std::unique_lock lock(group.mutex);
         while (!QThread::currentThread()->isInterruptionRequested())
-            group.wakeUp.wait(&group.mutex);
+            group.wakeUp.wait(lock);
     };
     const std::unique_ptr<QThread> threads[] = {
         std::unique_ptr<QThread>(QThread::create(sleepUntilStopped)),
