@@ -12,7 +12,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-TEST(RevocationRefresh, RecoversWhenTheServiceWasDownAtTheStart)
+TEST(RevocationRefresh, RecoversByItself)
 {
     TestCa ca;
     Companion companion(ca.folder());
@@ -26,18 +26,28 @@ TEST(RevocationRefresh, RecoversWhenTheServiceWasDownAtTheStart)
     RevocationRefresh refresh(100ms);
     QObject::connect(&refresh, &RevocationRefresh::finished,
                      [&](bool success) { results.append(success); });
+    // One CA names no address but "localhost", the other one its own.
+    ca.run({"ca", "other", "--crl-url",
+            QString("https://127.0.0.1:%1/crl/other.crl").arg(companion.port())});
+    companion.change("GET crl/other.crl", {{"file", "other.crl"}});
     companion.stop();
-    refresh.setCaForClients({ca.certificate("ca_for_clients")});
+    refresh.setCaForClients({ca.certificate("ca_for_clients"), ca.certificate("other")});
     ASSERT_TRUE(waitFor([&] { return results.size() >= 2; }));
     EXPECT_FALSE(results.contains(true));
     EXPECT_FALSE(hasRevocationLists());
     companion.start();
     ASSERT_TRUE(waitFor([&] { return hasRevocationLists(); }));
 
-    EXPECT_FALSE(isCertificateRevoked(ca.certificate("device")));
     ca.run({"revoke", "device"});
+    companion.change("GET crl/other.crl", {{"status", 503}});
+    results.clear();
     refresh.refresh();
+    ASSERT_TRUE(waitFor([&] { return !results.isEmpty(); }));
+    EXPECT_FALSE(isCertificateRevoked(ca.certificate("device"))); // the old lists, and whole
+    EXPECT_EQ(validCrlsPem().count("BEGIN"), 2);
+    companion.change("GET crl/other.crl", {{"file", "other.crl"}});
     EXPECT_TRUE(waitFor([&] { return isCertificateRevoked(ca.certificate("device")); }));
+
     const QJsonObject request = companion.requests("GET crl/ca_for_clients.crl").value(0);
     EXPECT_FALSE(request["headers"].toObject().contains("Authorization"));
 }
