@@ -24,6 +24,21 @@ quint32 packedVersion(const QString& text)
     return version;
 }
 
+// JSON knows signed integers and doubles; from 2^63 on a number is a double.
+constexpr double kTwoTo63 = 9223372036854775808.0;
+
+QJsonValue toJson(quint64 number)
+{
+    return qint64(number) >= 0 ? QJsonValue(qint64(number)) : QJsonValue(double(number));
+}
+
+quint64 toUnsigned(const QJsonValue& value)
+{
+    const double number = value.toDouble();
+    return number >= kTwoTo63 && number < 2 * kTwoTo63 ? quint64(number)
+                                                       : quint64(value.toInteger());
+}
+
 QJsonValue readField(const QByteArray& document, const BoosterField& field)
 {
     quint16 small = 0;
@@ -41,7 +56,7 @@ QJsonValue readField(const QByteArray& document, const BoosterField& field)
         break;
     case BoosterField::UInt64:
         if (MiniXML::getUInt64(document, field.name, large) == MiniXML::Found)
-            return qint64(large);
+            return toJson(large);
         break;
     case BoosterField::Text:
         if (MiniXML::getUtf8(document, field.name, text) == MiniXML::Found)
@@ -109,7 +124,7 @@ QByteArray writeJsonObject(const QJsonObject& object, std::span<const BoosterFie
             writeUInt32(document, field.name, quint32(value.toInteger()));
             break;
         case BoosterField::UInt64:
-            writeUInt64(document, field.name, quint64(value.toInteger()));
+            writeUInt64(document, field.name, toUnsigned(value));
             break;
         case BoosterField::Text:
             writeAscii(document, field.name, value.toString().toUtf8());

@@ -30,3 +30,14 @@ TEST(BoosterDocuments, LeavesOutWhatIsAbsentFixedOrOfAnotherType)
     EXPECT_EQ(changeableBoosterPreferencesToJson(document),
               (QJsonObject{{"boosterName", "Attic"}}));
 }
+
+TEST(BoosterDocuments, KeepsNumbersThatNoSignedIntegerHolds)
+{
+    // The largest that an administrator may set.
+    const QJsonObject preferences{{"statsInterval", 9223372036854775808.0}};
+    const QByteArray document = MiniXML::writeBoosterPreferences(preferences);
+    quint64 interval = 0;
+    MiniXML::getUInt64(document, "statsInterval", interval);
+    EXPECT_EQ(interval, 1ull << 63);
+    EXPECT_EQ(boosterPreferencesToJson(document), preferences);
+}
