@@ -1,0 +1,145 @@
+// Keeps one connection to the message bus alive, whatever happens to the server.
+//
+// A thread of its own connects, notices a loss, waits and connects again; nobody else ever waits for
+// the network. Everybody takes the present session, which stays usable until its last holder lets it
+// go, also while it is being replaced.
+#pragma once
+
+#include "messaging/nats_handles.h"
+
+#include <QByteArray>
+#include <QStringList>
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <random>
+#include <thread>
+
+namespace msg::nats {
+
+struct ConnectionSettings {
+    QStringList servers; // in order of preference, relays first, the main server last
+    QByteArray name;
+    QByteArray ca; // PEM texts
+    QByteArray expectedHostName;
+    QByteArray certificateChain;
+    QByteArray privateKey;
+
+    // The CA alone is taken over without a new connection.
+    bool needsNewConnection(const ConnectionSettings& other) const;
+};
+
+struct Intervals {
+    std::chrono::milliseconds connect{20000};
+    std::chrono::milliseconds connectToBooster{5000};
+    std::chrono::milliseconds firstRetry{2000};
+    std::chrono::milliseconds longestRetry{300000};
+    std::chrono::milliseconds staleFlush{3000};
+    std::chrono::milliseconds boosterCheck{3600000};
+    std::chrono::milliseconds subscriptionRetry{60000};
+    std::chrono::milliseconds consumerAckWait{60000};
+    std::chrono::milliseconds publishRetry{3000};
+    std::chrono::milliseconds drain{1500};
+
+    // With what ZTCLD_NATS_CONN_CHECK_INTERVAL_MS, ZTCLD_NATS_RETRY_SUBSCRIPTIONS_INTERVAL_MS and
+    // ZTCLD_NATS_CONSUMER_ACK_WAIT_MS say.
+    static Intervals fromEnvironment();
+};
+
+// One connection with its stream context, which may be missing. Its end drains and closes the
+// connection in the background.
+class Session {
+public:
+    Session(natsConnection* connection, std::chrono::milliseconds drain);
+    ~Session();
+
+    natsConnection* connection() const { return m_connection; }
+    jsCtx* jetStream() const { return m_jetStream; }
+    bool isConnected() const { return natsConnection_Status(m_connection) == NATS_CONN_STATUS_CONNECTED; }
+    std::string serverUrl() const; // empty when there is none to read
+
+private:
+    natsConnection* const m_connection;
+    const std::chrono::milliseconds m_drain;
+    jsCtx* m_jetStream = nullptr;
+};
+
+using SessionPtr = std::shared_ptr<Session>;
+
+class Connection {
+public:
+    struct Callbacks { // called on the connection's thread
+        std::function<void(const SessionPtr&)> connected;
+        std::function<void(natsConnStatus)> statusChanged;
+        std::function<void(const SessionPtr&)> idle; // every `subscriptionRetry`
+    };
+
+    Connection(const Intervals& intervals, Callbacks callbacks);
+    ~Connection();
+    // No callback runs or comes any more when this returns. Key/value readers may hold on to the object.
+    void shutDown();
+
+    // Takes effect in the background. Until the new settings have connected, the old connection
+    // stays.
+    void configure(const ConnectionSettings& settings);
+
+    // Null while there is no connection.
+    SessionPtr session() const;
+
+    void noteMessage() { m_errors = 0; } // the connection is alive
+    void checkIfStale();                 // in the background
+
+    // Called before a retry that follows a TLS error, at most every 30 s: the server's certificate
+    // may have been judged by an old revocation list.
+    void setRefreshRevocations(std::function<void()> refresh);
+
+private:
+    using Clock = std::chrono::steady_clock;
+    struct Attempt;
+
+    void run();
+    void connectAnew();
+    void moveToBooster();
+    void dropIfStale();
+    Attempt attempt(const ConnectionSettings& settings, std::chrono::milliseconds timeout);
+    void install(const SessionPtr& session);
+    void drop();
+    void scheduleRetry();
+
+    static void onClosed(natsConnection* connection, void* id);
+    static void onStatus(natsConnection* connection, void* id);
+    static void onError(natsConnection* connection, natsSubscription* subscription, natsStatus status,
+                        void* id);
+    static void withLiving(void* id, const std::function<void(Connection&)>& action);
+    NatsOptions createOptions(const ConnectionSettings& settings, std::chrono::milliseconds timeout);
+
+    const Intervals m_intervals;
+    const Callbacks m_callbacks;
+    const quintptr m_id; // how the library's callbacks find us, or don't any more
+
+    mutable std::mutex m_mutex; // held for moments only
+    std::condition_variable m_wake;
+    ConnectionSettings m_settings;
+    SessionPtr m_session;
+    std::function<void()> m_refreshRevocations;
+    bool m_settingsChanged = false;
+    bool m_lost = false;
+    bool m_staleCheckWanted = false;
+    bool m_stop = false;
+
+    std::atomic<int> m_errors{0};
+
+    // Of the connection's thread alone.
+    std::chrono::milliseconds m_retryDelay;
+    Clock::time_point m_retryAt = Clock::time_point::max();
+    Clock::time_point m_lastRevocationRefresh{};
+    bool m_lastWasTlsError = false;
+    std::mt19937 m_random{std::random_device{}()};
+
+    std::thread m_thread;
+};
+
+} // namespace msg::nats

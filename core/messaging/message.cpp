@@ -1,0 +1,81 @@
+#include "messaging/message.h"
+
+#include "messaging/nats_handles.h"
+#include "runtime/text.h"
+
+namespace msg {
+
+QByteArray Message::header(const char* name) const
+{
+    const char* value = nullptr;
+    if (!natsMessage || natsMsgHeader_Get(natsMessage.get(), name, &value) != NATS_OK)
+        return {};
+    return value;
+}
+
+QByteArray Message::replySubject() const
+{
+    return natsMessage ? QByteArray(natsMsg_GetReply(natsMessage.get())) : QByteArray();
+}
+
+Message Message::fromStreamDelivery(natsMsg* borrowed)
+{
+    return {natsMsg_GetSubject(borrowed),
+            QByteArray(natsMsg_GetData(borrowed), natsMsg_GetDataLength(borrowed)), nullptr, 0};
+}
+
+Message Message::fromNatsMsg(natsMsg* owned)
+{
+    Message message = fromStreamDelivery(owned);
+    message.natsMessage.reset(owned, natsMsg_Destroy);
+    return message;
+}
+
+std::shared_ptr<natsMsg> Message::toNatsMsg() const
+{
+    if (natsMessage)
+        return natsMessage;
+    natsMsg* created = nullptr;
+    natsMsg_Create(&created, subject.constData(), nullptr, data.constData(), int(data.size()));
+    return {created, natsMsg_Destroy};
+}
+
+Subscription::~Subscription()
+{
+    if (m_unregister)
+        m_unregister();
+}
+
+std::unique_ptr<Subscription> makeSubscription(Subject subject)
+{
+    return std::make_unique<Subscription>(std::move(subject));
+}
+
+QByteArray clientConsumerName(quint64 clientId)
+{
+    return "client_" + QByteArray::number(clientId);
+}
+
+QByteArray boosterSubjectPrefix(const QString& booster) { return "booster." + booster.toUtf8(); }
+
+QByteArray boosterCertificateChangeSubject(const QString& booster)
+{
+    return boosterSubjectPrefix(booster) + ".certificate_change";
+}
+
+QByteArray boosterUpgradeSubject(const QString& booster)
+{
+    return boosterSubjectPrefix(booster) + ".upgrade";
+}
+
+QByteArray clientWildcardSubject(quint64 clientId)
+{
+    return "client." + QByteArray::number(clientId) + ".>";
+}
+
+QByteArray adminNotificationsChangedSubject(quint32 number)
+{
+    return "admin_notifications." + QByteArray::number(number) + ".changed";
+}
+
+} // namespace msg

@@ -1,0 +1,44 @@
+// How requests between devices and servers prove who sent them. The controller calls these on any
+// thread, several at once; they report failure by throwing std::logic_error.
+#pragma once
+
+#include "messaging/message.h"
+
+#include <stdexcept>
+
+namespace msg {
+
+// The sender's certificate was revoked: it is told so instead of being left without an answer.
+class CertificateRevoked : public std::logic_error {
+public:
+    explicit CertificateRevoked(qint64 serial)
+        : std::logic_error("certificate was revoked"), serial(serial)
+    {
+    }
+    const qint64 serial;
+};
+
+class ServerMessageSecurityHandlerBase {
+public:
+    virtual ~ServerMessageSecurityHandlerBase() = default;
+    // The verified or decrypted request, with its origin set.
+    virtual Message verifyRequest(const Message& request) = 0;
+    // The reply, addressed to the request's reply subject.
+    virtual Message encryptReply(const Message& request, const QByteArray& payload) = 0;
+};
+
+class ClientMessageSecurityHandlerBase {
+public:
+    struct PreparedRequest {
+        Message message;
+        QByteArray context; // what decryptReply needs to read the answer
+    };
+
+    virtual ~ClientMessageSecurityHandlerBase() = default;
+    virtual PreparedRequest prepareClientRequest(const Message& request) = 0;
+    virtual Message decryptRequest(const Message& request) = 0;
+    virtual Message encryptReply(const Message& request, const QByteArray& payload) = 0;
+    virtual Message decryptReply(const Message& reply, const QByteArray& context) = 0;
+};
+
+} // namespace msg

@@ -1,0 +1,293 @@
+#include "messaging/messaging_controller.h"
+
+#include "messaging/nats_key_value.h"
+#include "messaging/publisher.h"
+#include "messaging/subscriptions.h"
+#include "runtime/log.h"
+#include "zephtor/zt_gpb/ZTServerMessages.pb.h"
+
+#include <QHash>
+#include <QRegularExpression>
+
+namespace msg {
+
+MessagingControllerBase::MessagingControllerBase(QObject* parent) : QObject(parent)
+{
+    qRegisterMetaType<msg::Message>("msg::Message");
+    qRegisterMetaType<msg::Message>("Message");
+}
+
+namespace nats {
+
+namespace {
+
+ConnectionSettings toSettings(const gpb_server::NatsConfiguration& configuration)
+{
+    ConnectionSettings settings;
+    for (const std::string& server : configuration.servers())
+        settings.servers.append(QString::fromStdString(server));
+    settings.name = QByteArray::fromStdString(configuration.connection_name());
+    settings.ca = QByteArray::fromStdString(configuration.ca());
+    settings.expectedHostName = QByteArray::fromStdString(configuration.expected_hostname());
+    settings.certificateChain = QByteArray::fromStdString(configuration.client_certificate());
+    settings.privateKey = QByteArray::fromStdString(configuration.client_private_key());
+    return settings;
+}
+
+} // namespace
+
+struct MessagingController::Private {
+    explicit Private(MessagingController& self, const Intervals& intervals)
+        : subscriptions(
+              intervals.consumerAckWait, [this](const Message& m) { return prepareIncoming(m); },
+              [this] { connection->noteMessage(); }),
+          connection(std::make_shared<Connection>(
+              intervals,
+              Connection::Callbacks{
+                  [this, &self](const SessionPtr& session) {
+                      subscriptions.resubscribeAll(session);
+                      emit self.connected();
+                  },
+                  [&self](natsConnStatus status) { emit self.statusChanged(status); },
+                  [this](const SessionPtr& session) { subscriptions.retryFailed(session); }})),
+          publisher(*connection, intervals)
+    {
+    }
+
+    Message prepareIncoming(const Message& message)
+    {
+        std::shared_ptr<ServerMessageSecurityHandlerBase> server;
+        std::shared_ptr<ClientMessageSecurityHandlerBase> device;
+        {
+            const std::lock_guard lock(mutex);
+            const QString subject = message.subjectText();
+            if (std::none_of(encrypted.begin(), encrypted.end(), [&](const QRegularExpression& e) {
+                    return subject.contains(e);
+                }))
+                return message;
+            server = serverSecurity;
+            device = deviceSecurity;
+        }
+        if (device)
+            return device->decryptRequest(message);
+        if (server)
+            return server->verifyRequest(message);
+        throw std::logic_error(
+            fillText("Message %1 should be decrypted but no security handler is set", message.subject)
+                .toStdString());
+    }
+
+    SessionPtr sessionOrThrow(const char* text) const
+    {
+        SessionPtr session = connection->session();
+        if (!session)
+            throw std::logic_error(text);
+        return session;
+    }
+
+    std::mutex mutex; // guards what follows; never held while calling out
+    gpb_server::NatsConfiguration configuration;
+    std::shared_ptr<ServerMessageSecurityHandlerBase> serverSecurity;
+    std::shared_ptr<ClientMessageSecurityHandlerBase> deviceSecurity;
+    QHash<QByteArray, QRegularExpression> encrypted;
+
+    // Ends the connection's thread before the subscriptions that it calls; key/value readers may hold
+    // the connection longer.
+    struct EndOfConnection {
+        void operator()(std::shared_ptr<Connection>* connection) const { (*connection)->shutDown(); }
+    };
+    Subscriptions subscriptions;
+    std::shared_ptr<Connection> connection;
+    const std::unique_ptr<std::shared_ptr<Connection>, EndOfConnection> end{&connection};
+    Publisher publisher;
+};
+
+MessagingController::MessagingController(QObject* parent)
+    : MessagingController(parent, Intervals::fromEnvironment())
+{
+}
+
+MessagingController::MessagingController(QObject* parent, const Intervals& intervals)
+    : MessagingControllerBase(parent), d(new Private(*this, intervals))
+{
+    qRegisterMetaType<natsConnStatus>("natsConnStatus");
+}
+
+MessagingController::~MessagingController() = default;
+
+void MessagingController::configureClientConnection(const gpb_server::NatsConfiguration& configuration)
+{
+    {
+        const std::lock_guard lock(d->mutex);
+        const std::string oldCa = d->configuration.ca();
+        d->configuration = configuration;
+        if (configuration.ca().empty())
+            d->configuration.set_ca(oldCa);
+    }
+    d->connection->configure(toSettings(configuration));
+}
+
+gpb_server::NatsConfiguration MessagingController::configuration() const
+{
+    const std::lock_guard lock(d->mutex);
+    return d->configuration;
+}
+
+void MessagingController::setSecurityHandler(std::unique_ptr<ServerMessageSecurityHandlerBase> handler)
+{
+    std::shared_ptr<ServerMessageSecurityHandlerBase> next = std::move(handler);
+    const std::lock_guard lock(d->mutex);
+    d->serverSecurity.swap(next); // the old one may still be at work elsewhere
+}
+
+void MessagingController::setSecurityHandler(std::unique_ptr<ClientMessageSecurityHandlerBase> handler)
+{
+    std::shared_ptr<ClientMessageSecurityHandlerBase> next = std::move(handler);
+    const std::lock_guard lock(d->mutex);
+    d->deviceSecurity.swap(next);
+}
+
+void MessagingController::setRefreshRevocations(std::function<void()> refresh)
+{
+    d->connection->setRefreshRevocations(std::move(refresh));
+}
+
+void MessagingController::publish(const Message& message) { d->publisher.publish(message); }
+
+Message MessagingController::request(const Message& message, qint64 timeoutMs, const Headers& headers)
+{
+    std::shared_ptr<ClientMessageSecurityHandlerBase> security;
+    {
+        const std::lock_guard lock(d->mutex);
+        security = d->deviceSecurity;
+    }
+    if (!security)
+        throw std::logic_error("No message security handler set");
+    natsStatus status = NATS_OK;
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        const SessionPtr session = d->sessionOrThrow("Nats is not connected.");
+        const auto [prepared, context] = security->prepareClientRequest(message);
+        const std::shared_ptr<natsMsg> question = prepared.toNatsMsg();
+        for (const auto& [name, value] : headers)
+            natsMsgHeader_Set(question.get(), name.c_str(), value.c_str());
+        natsMsg* answer = nullptr;
+        status = natsConnection_RequestMsg(&answer, session->connection(), question.get(), timeoutMs);
+        if (status == NATS_OK)
+            return security->decryptReply(Message::fromNatsMsg(answer), context);
+        if (status != NATS_TIMEOUT)
+            break;
+        d->connection->checkIfStale();
+    }
+    throw std::logic_error(natsStatus_GetText(status));
+}
+
+void MessagingController::reply(const Message& request, const QByteArray& payload,
+                                const Headers& headers)
+{
+    const SessionPtr session = d->sessionOrThrow("Nats::Message::reply: No NATS connection");
+    const QByteArray replySubject = request.replySubject();
+    if (replySubject.isEmpty())
+        throw std::logic_error("Nats::Message::reply: No reply subject found");
+    std::shared_ptr<ServerMessageSecurityHandlerBase> server;
+    std::shared_ptr<ClientMessageSecurityHandlerBase> device;
+    {
+        const std::lock_guard lock(d->mutex);
+        server = d->serverSecurity;
+        device = d->deviceSecurity;
+    }
+    if (!device && !server)
+        throw std::logic_error("No message security handler set");
+    const Message answer =
+        device ? device->encryptReply(request, payload) : server->encryptReply(request, payload);
+    const std::shared_ptr<natsMsg> library = answer.toNatsMsg();
+    for (const auto& [name, value] : headers)
+        natsMsgHeader_Set(library.get(), name.c_str(), value.c_str());
+    logMessage(kLogTrace, "[%1] replying to %2 with %3 bytes", "reply", request.subject,
+               payload.size());
+    const natsStatus status = natsConnection_PublishMsg(session->connection(), library.get());
+    if (status == NATS_OK)
+        return;
+    answerNoResponder(session, replySubject);
+    throw std::logic_error(
+        fillText("%1: sending a fake 'no responder' reply.", natsText(status)).toStdString());
+}
+
+void MessagingController::replyError(const Message& request, quint32 code, const std::string& text,
+                                     const QByteArray& payload, const Headers& headers)
+{
+    Headers all = headers; // the caller's own values win
+    all.emplace("Nats-Service-Error-Code", std::to_string(code));
+    all.emplace("Nats-Service-Error", text);
+    reply(request, payload, all);
+}
+
+bool MessagingController::isConnected() const
+{
+    const SessionPtr session = d->connection->session();
+    return session && session->isConnected();
+}
+
+std::string MessagingController::connectedServer() const
+{
+    const SessionPtr session = d->connection->session();
+    return session && session->isConnected() ? session->serverUrl() : std::string();
+}
+
+std::string MessagingController::getLocalIP() const
+{
+    const SessionPtr session = d->connection->session();
+    if (!session)
+        return {};
+    char* ip = nullptr;
+    int port = 0;
+    const natsStatus status = natsConnection_GetLocalIPAndPort(session->connection(), &ip, &port);
+    if (status != NATS_OK) {
+        logMessage(kLogFatal, "MessagingController::getLocalIP() failed with %1", natsText(status));
+        return {};
+    }
+    std::string text = ip;
+    free(ip);
+    return text;
+}
+
+void MessagingController::connectStatusChanged(QObject* receiver,
+                                               std::function<void(natsConnStatus)> changed)
+{
+    connect(this, &MessagingController::statusChanged, receiver, std::move(changed));
+}
+
+std::unique_ptr<KeyValueReaderBase> MessagingController::createKeyValueReader(const QString& bucket)
+{
+    return std::make_unique<KeyValueReader>(d->connection, bucket);
+}
+
+std::unique_ptr<KeyValueWriterBase> MessagingController::createKeyValueWriter(const QString& bucket)
+{
+    return std::make_unique<KeyValueWriter>(d->connection, bucket);
+}
+
+void MessagingController::subscribeTo(Subscription* subscription)
+{
+    d->subscriptions.add(subscription, d->connection->session());
+}
+
+void MessagingController::addEncryptedSubject(const QByteArray& pattern)
+{
+    const std::lock_guard lock(d->mutex);
+    d->encrypted.insert(pattern, QRegularExpression(QString::fromUtf8(pattern)));
+}
+
+Subscription* subscribe(MessagingControllerBase& controller, const Subject& subject, QObject* context,
+                        std::function<void(const Message&)> handler)
+{
+    Subscription* const subscription = makeSubscription(subject).release();
+    QObject::connect(subscription, &Subscription::messageReceived, context, std::move(handler));
+    subscription->moveToThread(context->thread());
+    QMetaObject::invokeMethod(context, [=] { subscription->setParent(context); });
+    controller.subscribeTo(subscription);
+    return subscription;
+}
+
+} // namespace nats
+
+} // namespace msg

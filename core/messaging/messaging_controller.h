@@ -1,0 +1,114 @@
+// The process's one access to the message bus. Any thread may call everything but the constructor and
+// destructor; nothing here waits for the server, except where said.
+#pragma once
+
+#include "messaging/key_value.h"
+#include "messaging/message.h"
+#include "messaging/message_security.h"
+
+#include <QObject>
+
+#include <nats/nats.h>
+
+#include <functional>
+
+namespace gpb_server {
+class NatsConfiguration;
+}
+
+namespace msg {
+
+class MessagingControllerBase : public QObject {
+public:
+    explicit MessagingControllerBase(QObject* parent);
+
+    // Sends an event; failures are logged. Messages keep their order.
+    virtual void publish(const Message& message) = 0;
+
+    // A device's question to a server, answered or std::logic_error. Waits for the answer.
+    virtual Message request(const Message& message, qint64 timeoutMs, const Headers& headers = {}) = 0;
+
+    // Answers a received request through the security handler. Throws std::logic_error.
+    virtual void reply(const Message& request, const QByteArray& payload,
+                       const Headers& headers = {}) = 0;
+    virtual void replyError(const Message& request, quint32 code, const std::string& text,
+                            const QByteArray& payload = {}, const Headers& headers = {}) = 0;
+
+    virtual bool isConnected() const = 0;
+    virtual std::string connectedServer() const = 0; // empty without a connection
+    virtual std::string getLocalIP() const = 0;
+    // Calls back in the receiver's context with every change.
+    virtual void connectStatusChanged(QObject* receiver,
+                                      std::function<void(natsConnStatus)> changed) = 0;
+
+    // Readers and writers may outlive the controller; they throw as KeyValue… says.
+    virtual std::unique_ptr<KeyValueReaderBase> createKeyValueReader(const QString& bucket) = 0;
+    virtual std::unique_ptr<KeyValueWriterBase> createKeyValueWriter(const QString& bucket) = 0;
+
+    // Connect the subscription's signal first. It stays the caller's; its end ends the delivery.
+    virtual void subscribeTo(Subscription* subscription) = 0;
+    // Messages whose subject matches are delivered only after the security handler has verified or
+    // decrypted them. Without this call any sender passes for any device.
+    virtual void addEncryptedSubject(const QByteArray& pattern) = 0;
+};
+
+namespace nats {
+
+struct Intervals;
+
+class MessagingController : public MessagingControllerBase {
+    Q_OBJECT
+public:
+    explicit MessagingController(QObject* parent);
+    MessagingController(QObject* parent, const Intervals& intervals);
+    ~MessagingController() override;
+
+    void configureClientConnection(const gpb_server::NatsConfiguration& configuration);
+    gpb_server::NatsConfiguration configuration() const;
+
+    void setSecurityHandler(std::unique_ptr<ServerMessageSecurityHandlerBase> handler);
+    void setSecurityHandler(std::unique_ptr<ClientMessageSecurityHandlerBase> handler);
+    // What brings the revocation lists up to date; called on a thread of the controller's.
+    void setRefreshRevocations(std::function<void()> refresh);
+
+    void publish(const Message& message) override;
+    Message request(const Message& message, qint64 timeoutMs, const Headers& headers = {}) override;
+    void reply(const Message& request, const QByteArray& payload, const Headers& headers = {}) override;
+    void replyError(const Message& request, quint32 code, const std::string& text,
+                    const QByteArray& payload = {}, const Headers& headers = {}) override;
+    bool isConnected() const override;
+    std::string connectedServer() const override;
+    std::string getLocalIP() const override;
+    void connectStatusChanged(QObject* receiver,
+                              std::function<void(natsConnStatus)> changed) override;
+    std::unique_ptr<KeyValueReaderBase> createKeyValueReader(const QString& bucket) override;
+    std::unique_ptr<KeyValueWriterBase> createKeyValueWriter(const QString& bucket) override;
+    void subscribeTo(Subscription* subscription) override;
+    void addEncryptedSubject(const QByteArray& pattern) override;
+
+signals:
+    // Emitted on a thread of the controller's: receivers with a context get them queued.
+    void statusChanged(natsConnStatus st);
+    void connected(); // every subscription is in place again
+
+private:
+    struct Private;
+    const std::unique_ptr<Private> d;
+};
+
+// Makes a subscription whose messages `handler` receives on the thread of `context`, which owns it.
+Subscription* subscribe(MessagingControllerBase& controller, const Subject& subject, QObject* context,
+                        std::function<void(const Message&)> handler);
+
+// Reads the server list from the settings and the certificates from their files, applies them and
+// returns them. The client daemon configures itself and keeps what it has.
+gpb_server::NatsConfiguration loadNatsConfiguration(MessagingController& controller,
+                                                    const QByteArray& connectionName);
+
+// Takes over a changed certificate and key, once both are whole and belong together; true when it
+// did. The caller then installs a security handler with the new key.
+bool updateNatsSecurity(MessagingController& controller);
+
+} // namespace nats
+
+} // namespace msg

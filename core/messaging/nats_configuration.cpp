@@ -1,0 +1,63 @@
+// Where the message bus is and how this process proves itself there.
+
+#include "messaging/messaging_controller.h"
+
+#include "runtime/files.h"
+#include "runtime/log.h"
+#include "runtime/names/setting_keys.h"
+#include "runtime/paths.h"
+#include "runtime/settings.h"
+#include "transport/cert_and_pkey.h"
+#include "transport/keys.h"
+#include "zephtor/zt_gpb/ZTServerMessages.pb.h"
+
+namespace msg::nats {
+
+gpb_server::NatsConfiguration loadNatsConfiguration(MessagingController& controller,
+                                                    const QByteArray& connectionName)
+{
+    if (isClientDaemonMode())
+        return controller.configuration();
+    const auto settings = createSettings(QSettings::SystemScope, "zephtor", "ztxserver");
+    settings->beginGroup("NATS");
+    gpb_server::NatsConfiguration configuration;
+    QStringList servers = settings->value(setting_keys::kServers).toStringList();
+    if (servers.isEmpty())
+        servers.append(fillText("tls://127.0.0.1:%1", 20022));
+    for (const QString& server : servers)
+        configuration.add_servers(server.toStdString());
+    configuration.set_connection_name(connectionName.toStdString());
+    configuration.set_ca(readFileContents(caForClientsCertificatePath()).toStdString());
+    configuration.set_expected_hostname(
+        settings->value(setting_keys::kTlsHostname, "server.nats.zephtor").toString().toStdString());
+    configuration.set_client_certificate(readFileContents(natsServerCertificatePath()).toStdString());
+    configuration.set_client_private_key(readFileContents(natsServerKeyPath()).toStdString());
+    controller.configureClientConnection(configuration);
+    return configuration;
+}
+
+bool updateNatsSecurity(MessagingController& controller)
+{
+    if (isClientDaemonMode())
+        return false;
+    const QByteArray certificate = readFileContents(natsServerCertificatePath());
+    const QByteArray key = readFileContents(natsServerKeyPath());
+    gpb_server::NatsConfiguration configuration = controller.configuration();
+    if (certificate.toStdString() == configuration.client_certificate()
+        && key.toStdString() == configuration.client_private_key())
+        return false;
+    const CertAndPKey read = CertAndPKey::fromData(certificate);
+    const CertAndPKey pair(read.certificate(), read.chain(), toQSslKey(privateKeyFromPem(key).get()));
+    if (!pair.keyMatchesCertificate()) {
+        logMessage(kLogWarn, "[%1] NATS key and certificate don't belong together, keeping the old ones",
+                   "updateNatsSecurity");
+        return false;
+    }
+    logMessage(kLogInfo, "[%1] NATS key/cert is changed", "updateNatsSecurity");
+    configuration.set_client_certificate(certificate.toStdString());
+    configuration.set_client_private_key(key.toStdString());
+    controller.configureClientConnection(configuration);
+    return true;
+}
+
+} // namespace msg::nats

@@ -1,0 +1,168 @@
+#include "messaging/nats_key_value.h"
+
+#include "runtime/log.h"
+
+#include <stdexcept>
+
+namespace msg::nats {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int64_t kWatchWaitMs = 500; // how soon a watch notices that its connection was replaced
+constexpr auto kWatchRetry = 1s;
+
+template <typename... Values> std::logic_error failure(const char* text, const Values&... values)
+{
+    return std::logic_error(fillText(text, values...).toStdString());
+}
+
+// Deletions are entries, too; their value is empty.
+QByteArray valueOf(kvEntry* entry)
+{
+    if (kvEntry_Operation(entry) != kvOp_Put)
+        return {};
+    return {static_cast<const char*>(kvEntry_Value(entry)), kvEntry_ValueLen(entry)};
+}
+
+} // namespace
+
+Bucket::Open Bucket::open()
+{
+    const SessionPtr session = m_connection->session();
+    const std::lock_guard lock(m_mutex);
+    if (session && m_open.session == session)
+        return m_open;
+    m_open = {};
+    const QByteArray name = m_name.toUtf8();
+    kvStore* store = nullptr;
+    natsStatus status = NATS_CONNECTION_DISCONNECTED;
+    if (session && session->jetStream()) {
+        status = js_KeyValue(&store, session->jetStream(), name.constData());
+        if (status == NATS_NOT_FOUND && m_ifMissing == IfMissing::Create) {
+            kvConfig config;
+            kvConfig_Init(&config);
+            config.Bucket = name.constData();
+            status = js_CreateKeyValue(&store, session->jetStream(), &config);
+        }
+    }
+    if (status != NATS_OK && m_ifMissing == IfMissing::Create)
+        throw failure("Error opening the key/value store %1: %2, %3", m_name, natsText(status),
+                      natsErrorText(status));
+    if (status != NATS_OK)
+        throw failure("KeyValueReader could not connect to the key/value store %1: %2", m_name,
+                      natsText(status));
+    m_open = {session, {store, kvStore_Destroy}};
+    return m_open;
+}
+
+KeyValueWriter::KeyValueWriter(std::shared_ptr<const Connection> connection, const QString& bucket)
+    : m_bucket(std::move(connection), bucket, Bucket::IfMissing::Create)
+{
+    m_bucket.open();
+}
+
+void KeyValueWriter::put(const QByteArray& key, const QByteArray& value)
+{
+    const natsStatus status = kvStore_Put(nullptr, m_bucket.open().store.get(), key.constData(),
+                                          value.constData(), int(value.size()));
+    if (status != NATS_OK)
+        throw failure("Error putting a value for key %1: %2 (%3)", key, natsText(status), status);
+}
+
+void KeyValueWriter::remove(const QByteArray& key)
+{
+    const natsStatus status = kvStore_Delete(m_bucket.open().store.get(), key.constData());
+    if (status != NATS_OK && status != NATS_NOT_FOUND)
+        throw failure("Error deleting value for key %1: %2 (%3)", key, natsText(status), status);
+}
+
+KeyValueReader::KeyValueReader(std::shared_ptr<const Connection> connection, const QString& bucket)
+    : m_bucket(std::move(connection), bucket, Bucket::IfMissing::Fail)
+{
+    logMessage(kLogInfo, "[NATS] KV Reader created for bucket '%1'", bucket);
+    if (m_bucket.session())
+        m_bucket.open();
+}
+
+KeyValueReader::~KeyValueReader()
+{
+    {
+        const std::lock_guard lock(m_mutex);
+        m_stop = true;
+    }
+    m_wake.notify_all();
+    for (std::thread& watch : m_watches)
+        watch.join();
+}
+
+KeyValueEntry KeyValueReader::get(const QByteArray& key)
+{
+    const Bucket::Open bucket = m_bucket.open();
+    kvEntry* found = nullptr;
+    const natsStatus status = kvStore_Get(&found, bucket.store.get(), key.constData());
+    if (status == NATS_NOT_FOUND)
+        throw std::out_of_range(fillText("value %1 does not exist", key).toStdString());
+    if (status != NATS_OK)
+        throw failure("Error getting value for key %1: %2", key, natsText(status));
+    const NatsEntry entry(found);
+    return {valueOf(found), QDateTime::fromMSecsSinceEpoch(kvEntry_Created(found) / 1000000, Qt::UTC)};
+}
+
+void KeyValueReader::watch(const QByteArray& key, Changed changed)
+{
+    const std::lock_guard lock(m_mutex);
+    m_watches.emplace_back([this, key, changed = std::move(changed)] { runWatch(key, changed); });
+}
+
+bool KeyValueReader::pause(std::chrono::milliseconds duration)
+{
+    std::unique_lock lock(m_mutex);
+    return !m_wake.wait_for(lock, duration, [this] { return m_stop; });
+}
+
+void KeyValueReader::runWatch(const QByteArray& key, const Changed& changed)
+{
+    do {
+        if (!m_bucket.session())
+            continue;
+        try {
+            followOnce(key, changed);
+        } catch (const std::exception& error) {
+            logMessage(kLogWarn, "MessagingController error on jetStreamContextCreated: %1",
+                       error.what());
+        }
+    } while (pause(kWatchRetry));
+}
+
+// Until the reader ends, the connection is replaced or the watch breaks.
+void KeyValueReader::followOnce(const QByteArray& key, const Changed& changed)
+{
+    const Bucket::Open bucket = m_bucket.open();
+    kvWatcher* created = nullptr;
+    natsStatus status = kvStore_Watch(&created, bucket.store.get(), key.constData(), nullptr);
+    if (status != NATS_OK) {
+        logMessage(kLogFatal, "[NATS] KeyValueReader: failed to create a watcher on subject %1: %2",
+                   key, natsText(status));
+        return;
+    }
+    const NatsWatcher watcher(created);
+    logMessage(kLogInfo, "[NATS] Start watching key '%1'", key);
+    while (pause(0ms) && m_bucket.session() == bucket.session) {
+        kvEntry* next = nullptr;
+        status = kvWatcher_Next(&next, created, kWatchWaitMs);
+        if (status == NATS_TIMEOUT)
+            continue;
+        if (status != NATS_OK) {
+            logMessage(kLogInfo, "Error watching value for key %1: %2", key, natsText(status));
+            break;
+        }
+        // An empty entry says that the initial values have been delivered.
+        if (const NatsEntry entry(next); entry)
+            changed(kvEntry_Key(next), valueOf(next));
+    }
+    logMessage(kLogInfo, "[NATS] Stop watching key '%1' (watcher destroyed)", key);
+}
+
+} // namespace msg::nats

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "messaging/connection.h"
+#include "messaging/key_value.h"
+
+#include <list>
+
+namespace msg::nats {
+
+// The bucket on the current connection; opened again when that has changed.
+class Bucket {
+public:
+    enum class IfMissing { Create, Fail };
+
+    Bucket(std::shared_ptr<const Connection> connection, const QString& name, IfMissing ifMissing)
+        : m_connection(std::move(connection)), m_name(name), m_ifMissing(ifMissing)
+    {
+    }
+
+    struct Open {
+        SessionPtr session; // the store needs its connection
+        std::shared_ptr<kvStore> store;
+    };
+    Open open(); // throws std::logic_error
+    SessionPtr session() const { return m_connection->session(); }
+
+private:
+    const std::shared_ptr<const Connection> m_connection;
+    const QString m_name;
+    const IfMissing m_ifMissing;
+    std::mutex m_mutex;
+    Open m_open;
+};
+
+class KeyValueWriter : public KeyValueWriterBase {
+public:
+    // Throws when the bucket can be neither opened nor created.
+    KeyValueWriter(std::shared_ptr<const Connection> connection, const QString& bucket);
+    void put(const QByteArray& key, const QByteArray& value) override;
+    void remove(const QByteArray& key) override;
+
+private:
+    Bucket m_bucket;
+};
+
+class KeyValueReader : public KeyValueReaderBase {
+public:
+    // Without a connection it becomes usable with the next one; with a connection it throws when there
+    // is no such bucket.
+    KeyValueReader(std::shared_ptr<const Connection> connection, const QString& bucket);
+    ~KeyValueReader() override;
+    KeyValueEntry get(const QByteArray& key) override;
+    void watch(const QByteArray& key, Changed changed) override;
+
+private:
+    void runWatch(const QByteArray& key, const Changed& changed);
+    void followOnce(const QByteArray& key, const Changed& changed);
+    bool pause(std::chrono::milliseconds duration);
+
+    Bucket m_bucket;
+    std::mutex m_mutex;
+    std::condition_variable m_wake;
+    bool m_stop = false;
+    std::list<std::thread> m_watches;
+};
+
+} // namespace msg::nats

@@ -1,0 +1,97 @@
+#include "messaging/publisher.h"
+
+#include "runtime/log.h"
+
+#include <QThread>
+
+namespace msg::nats {
+
+namespace {
+constexpr size_t kMaxQueued = 100000;
+constexpr int64_t kFlushMs = 100;
+constexpr auto kLastWords = std::chrono::seconds(2);
+} // namespace
+
+Publisher::Publisher(const Connection& connection, const Intervals& intervals)
+    : m_connection(connection), m_retryPause(intervals.publishRetry), m_thread([this] { run(); })
+{
+}
+
+Publisher::~Publisher()
+{
+    {
+        const std::lock_guard lock(m_mutex);
+        m_stop = true;
+    }
+    m_wake.notify_all();
+    m_thread.join();
+}
+
+void Publisher::publish(const Message& message)
+{
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_queue.size() < kMaxQueued) {
+            m_queue.push_back(message);
+            m_wake.notify_all();
+            return;
+        }
+    }
+    logMessage(kLogFatal, "[%1] Too many messages are waiting, dropping one to subject %2", "publish",
+               message.subject);
+}
+
+void Publisher::run()
+{
+    QThread::currentThread()->setObjectName(QStringLiteral("nats-publish"));
+    auto end = std::chrono::steady_clock::time_point::max();
+    std::unique_lock lock(m_mutex);
+    for (;;) {
+        m_wake.wait(lock, [this] { return m_stop || !m_queue.empty(); });
+        if (m_stop && end == std::chrono::steady_clock::time_point::max())
+            end = std::chrono::steady_clock::now() + kLastWords;
+        if (m_queue.empty() || std::chrono::steady_clock::now() >= end)
+            return;
+        const Message message = std::move(m_queue.front());
+        m_queue.pop_front();
+        lock.unlock();
+        send(message);
+        lock.lock();
+    }
+}
+
+bool Publisher::pause(std::chrono::milliseconds duration)
+{
+    std::unique_lock lock(m_mutex);
+    return !m_wake.wait_for(lock, duration, [this] { return m_stop; });
+}
+
+void Publisher::send(const Message& message)
+{
+    for (int left = 2; left >= 0; --left) {
+        const SessionPtr session = m_connection.session();
+        if (!session) {
+            logMessage(kLogFatal, "MessagingController::publish: NATS is not connected");
+            return;
+        }
+        natsConnection* const connection = session->connection();
+        natsStatus status = natsConnection_PublishMsg(connection, message.toNatsMsg().get());
+        if (status == NATS_OK)
+            status = natsConnection_FlushTimeout(connection, kFlushMs);
+        if (status == NATS_OK) {
+            if (left < 2)
+                logMessage(kLogInfo,
+                           "[%1] published message to subject %2 (back to normal, state is %3)",
+                           "publish", message.subject, natsConnection_Status(connection));
+            return;
+        }
+        logMessage(left ? kLogInfo : kLogFatal,
+                   "[%1] Error publishing to NATS subject %2: %3 (retries left %4), connection state %5",
+                   "publish", message.subject, natsText(status), left,
+                   natsConnection_Status(connection));
+        if (left && !pause(m_retryPause))
+            return;
+    }
+}
+
+} // namespace msg::nats

@@ -1,0 +1,35 @@
+// Sends events in the order in which they were published, on a thread of its own: whoever publishes
+// never waits for the server.
+#pragma once
+
+#include "messaging/connection.h"
+#include "messaging/message.h"
+
+#include <deque>
+
+namespace msg::nats {
+
+class Publisher {
+public:
+    Publisher(const Connection& connection, const Intervals& intervals);
+    ~Publisher(); // sends what is still queued, for a moment at most
+
+    // A message is tried three times, on the connection that is current then, and dropped with a log
+    // line afterwards or when there is no connection. It may arrive twice.
+    void publish(const Message& message);
+
+private:
+    void run();
+    void send(const Message& message);
+    bool pause(std::chrono::milliseconds duration); // false when it is time to end
+
+    const Connection& m_connection;
+    const std::chrono::milliseconds m_retryPause;
+    std::mutex m_mutex;
+    std::condition_variable m_wake;
+    std::deque<Message> m_queue;
+    bool m_stop = false;
+    std::thread m_thread;
+};
+
+} // namespace msg::nats

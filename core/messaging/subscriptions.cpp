@@ -1,0 +1,284 @@
+#include "messaging/subscriptions.h"
+
+#include "messaging/message_security.h"
+#include "runtime/log.h"
+
+#include <shared_mutex>
+
+namespace msg::nats {
+
+namespace {
+
+constexpr int64_t kConsumerInactiveNs = 2592000000000000; // 30 days
+
+} // namespace
+
+void answerWithHeader(const SessionPtr& session, const QByteArray& replySubject, const char* name,
+                      const char* value)
+{
+    if (replySubject.isEmpty() || !session)
+        return;
+    natsMsg* created = nullptr;
+    if (natsMsg_Create(&created, replySubject.constData(), nullptr, nullptr, 0) != NATS_OK)
+        return;
+    const NatsMessage answer(created);
+    natsMsgHeader_Set(created, name, value);
+    natsConnection_PublishMsg(session->connection(), created);
+}
+
+void answerNoResponder(const SessionPtr& session, const QByteArray& replySubject)
+{
+    answerWithHeader(session, replySubject, "Status", "503");
+}
+
+struct Subscriptions::Shared {
+    Shared(std::chrono::milliseconds ackWait, Prepare prepare, Received received)
+        : ackWait(ackWait), prepare(std::move(prepare)), received(std::move(received))
+    {
+    }
+
+    const std::chrono::milliseconds ackWait;
+    const Prepare prepare;
+    const Received received;
+
+    // Taken shared by deliveries: what `prepare` and `received` refer to ends only after them.
+    std::shared_mutex deliveries;
+    bool hasEnded = false;
+
+    std::mutex mutex; // guards the list only
+    std::vector<RegistrationPtr> registrations;
+};
+
+struct Subscriptions::Registration {
+    Registration(const std::shared_ptr<Shared>& shared, Subscription* target)
+        : shared(shared), subject(target->subject()), target(target)
+    {
+    }
+
+    std::weak_ptr<Shared> shared;
+    const Subject subject;
+
+    // Held while a message is delivered, so that a subscription isn't destroyed under its receivers.
+    // Recursive, because a receiver may destroy it itself.
+    std::recursive_mutex delivery;
+    Subscription* target; // null once destroyed
+
+    std::mutex mutex;
+    natsSubscription* active = nullptr;
+    SessionPtr session; // keeps the connection while the subscription exists
+
+    void forgetTarget()
+    {
+        const std::lock_guard lock(delivery);
+        target = nullptr;
+    }
+
+    void drop()
+    {
+        natsSubscription* old = nullptr;
+        SessionPtr oldSession;
+        {
+            const std::lock_guard lock(mutex);
+            std::swap(old, active);
+            oldSession.swap(session);
+        }
+        if (!old)
+            return;
+        natsSubscription_Unsubscribe(old);
+        natsSubscription_Destroy(old);
+    }
+
+    void deliver(natsMsg* message);
+};
+
+void Subscriptions::Registration::deliver(natsMsg* library)
+{
+    // Messages of a stream are acknowledged and freed by the library when we return.
+    const Message message = subject.stream.isEmpty() ? Message::fromNatsMsg(library)
+                                                     : Message::fromStreamDelivery(library);
+    const auto owner = shared.lock();
+    if (!owner)
+        return;
+    const std::shared_lock running(owner->deliveries);
+    if (owner->hasEnded)
+        return;
+    owner->received();
+    SessionPtr current;
+    {
+        const std::lock_guard lock(mutex);
+        current = session;
+    }
+    try {
+        const Message prepared = owner->prepare(message);
+        const std::lock_guard lock(delivery);
+        if (target)
+            emit target->messageReceived(prepared);
+        else
+            logMessage(kLogFatal, "[NATS] No subscription for message with subject <%1>",
+                       message.subject);
+    } catch (const CertificateRevoked& revoked) {
+        answerWithHeader(current, message.replySubject(), "Error-Status", "1");
+        logMessage(kLogInfo, "certificate with serial <%1> was revoked", revoked.serial);
+    } catch (const std::exception& error) {
+        logMessage(kLogFatal, "[NATS] MessagingController::onMessage <%1>", error.what());
+        answerNoResponder(current, message.replySubject());
+    }
+}
+
+Subscriptions::Subscriptions(std::chrono::milliseconds ackWait, Prepare prepare, Received received)
+    : m_shared(std::make_shared<Shared>(ackWait, std::move(prepare), std::move(received)))
+{
+}
+
+Subscriptions::~Subscriptions()
+{
+    {
+        const std::unique_lock lock(m_shared->deliveries);
+        m_shared->hasEnded = true;
+    }
+    for (const RegistrationPtr& registration : registrations()) {
+        // A delivery in progress ends first; none begins after it.
+        registration->forgetTarget();
+        registration->drop();
+    }
+}
+
+std::vector<Subscriptions::RegistrationPtr> Subscriptions::registrations()
+{
+    const std::lock_guard lock(m_shared->mutex);
+    return m_shared->registrations;
+}
+
+void Subscriptions::add(Subscription* subscription, const SessionPtr& session)
+{
+    const auto registration = std::make_shared<Registration>(m_shared, subscription);
+    subscription->setUnregister([weak = std::weak_ptr(m_shared), registration] {
+        registration->forgetTarget();
+        if (const auto shared = weak.lock()) {
+            const std::lock_guard lock(shared->mutex);
+            std::erase(shared->registrations, registration);
+        }
+        registration->drop();
+    });
+    {
+        const std::lock_guard lock(m_shared->mutex);
+        m_shared->registrations.push_back(registration);
+    }
+    subscribe(registration, session);
+}
+
+void Subscriptions::resubscribeAll(const SessionPtr& session)
+{
+    const auto all = registrations();
+    // The server must have heard of the end of the old ones: a durable consumer serves one at a time.
+    SessionPtr old;
+    for (const RegistrationPtr& registration : all) {
+        {
+            const std::lock_guard lock(registration->mutex);
+            if (registration->session)
+                old = registration->session;
+        }
+        registration->drop();
+    }
+    if (old && old->isConnected())
+        natsConnection_FlushTimeout(old->connection(), 1000);
+    for (const RegistrationPtr& registration : all)
+        subscribe(registration, session);
+}
+
+void Subscriptions::retryFailed(const SessionPtr& session)
+{
+    if (!session)
+        return;
+    for (const RegistrationPtr& registration : registrations()) {
+        {
+            const std::lock_guard lock(registration->mutex);
+            if (registration->active)
+                continue;
+        }
+        const Subject& subject = registration->subject;
+        logMessage(kLogInfo,
+                   "[NATS] Trying to subscribe again to subject '%1', stream: %2, consumer: %3",
+                   subject.subject, subject.stream, subject.consumer);
+        subscribe(registration, session);
+    }
+}
+
+void Subscriptions::subscribe(const RegistrationPtr& registration, const SessionPtr& session)
+{
+    if (!session)
+        return;
+    const Subject& subject = registration->subject;
+    // The library's deliveries hold the registration until the subscription has ended for good.
+    auto* const closure = new RegistrationPtr(registration);
+    const natsMsgHandler onMessage = [](natsConnection*, natsSubscription*, natsMsg* message,
+                                        void* held) {
+        const RegistrationPtr kept = *static_cast<RegistrationPtr*>(held);
+        kept->deliver(message);
+    };
+
+    natsSubscription* created = nullptr;
+    if (subject.stream.isEmpty()) {
+        const natsStatus status = natsConnection_Subscribe(
+            &created, session->connection(), subject.subject.constData(), onMessage, closure);
+        if (status != NATS_OK)
+            logMessage(kLogFatal, "[NATS] Error Subscribing to subject <%1>: %2", subject.subject,
+                       natsText(status));
+    } else if (session->jetStream()) {
+        jsSubOptions options;
+        jsSubOptions_Init(&options);
+        options.Stream = subject.stream.constData();
+        const QByteArray deliverSubject = subject.stream + "_ds_" + subject.consumer;
+        jsErrCode jsError = jsErrCode(0);
+        natsStatus status = NATS_OK;
+        if (!subject.consumer.isEmpty()) {
+            // Made by hand and bound by name: a consumer that the subscription makes itself is deleted
+            // with it, and the messages of an interruption would be lost.
+            jsConsumerConfig config;
+            jsConsumerConfig_Init(&config);
+            config.Durable = subject.consumer.constData();
+            config.DeliverSubject = deliverSubject.constData();
+            config.AckPolicy = js_AckExplicit;
+            config.AckWait = std::chrono::nanoseconds(m_shared->ackWait).count();
+            config.InactiveThreshold = kConsumerInactiveNs;
+            if (!subject.subject.isEmpty())
+                config.FilterSubject = subject.subject.constData();
+            status = js_AddConsumer(nullptr, session->jetStream(), subject.stream.constData(),
+                                    &config, nullptr, &jsError);
+            if (status != NATS_OK)
+                logMessage(kLogFatal, "[%1] Error creating consumer in stream: %2, jerr = %3",
+                           "natsSubscribe", natsErrorText(status), jsError);
+            options.Consumer = subject.consumer.constData();
+        }
+        if (status == NATS_OK) {
+            const char* listened = subject.subject.isEmpty() ? ">" : subject.subject.constData();
+            if (!subject.consumer.isEmpty() && subject.subject.isEmpty())
+                listened = nullptr; // the consumer says what it delivers
+            status = js_Subscribe(&created, session->jetStream(), listened, onMessage, closure,
+                                  nullptr, &options, &jsError);
+            if (status != NATS_OK)
+                logMessage(kLogFatal,
+                           "[NATS] js_Subscribe failed to subject '%1' stream %2 consumer %3, ns: %4, "
+                           "status text: %5, lastError: %6, jerr %7",
+                           subject.subject, subject.stream, subject.consumer, status,
+                           natsText(status), natsErrorText(status), jsError);
+        }
+    }
+    if (!created) {
+        delete closure;
+        return;
+    }
+    natsSubscription_SetOnCompleteCB(
+        created, [](void* held) { delete static_cast<RegistrationPtr*>(held); }, closure);
+    {
+        const std::lock_guard lock(registration->mutex);
+        registration->active = created;
+        registration->session = session;
+    }
+    // Its owner may have destroyed it meanwhile.
+    const std::lock_guard lock(registration->delivery);
+    if (!registration->target)
+        registration->drop();
+}
+
+} // namespace msg::nats

@@ -1,0 +1,42 @@
+// What the process listens to, across connections: each subscription is made anew on every new
+// connection, and tried again from time to time where the server refused it.
+#pragma once
+
+#include "messaging/connection.h"
+#include "messaging/message.h"
+
+#include <vector>
+
+namespace msg::nats {
+
+// Answers a request that can't be served, so that its sender needn't wait for a time-out.
+void answerWithHeader(const SessionPtr& session, const QByteArray& replySubject, const char* name,
+                      const char* value);
+void answerNoResponder(const SessionPtr& session, const QByteArray& replySubject);
+
+class Subscriptions {
+public:
+    // Turns a received message into what the subscriber gets. Runs on the library's threads; throws
+    // to refuse the message.
+    using Prepare = std::function<Message(const Message&)>;
+    using Received = std::function<void()>;
+
+    Subscriptions(std::chrono::milliseconds ackWait, Prepare prepare, Received received);
+    ~Subscriptions();
+
+    void add(Subscription* subscription, const SessionPtr& session);
+    void resubscribeAll(const SessionPtr& session);
+    void retryFailed(const SessionPtr& session);
+
+private:
+    struct Registration;
+    using RegistrationPtr = std::shared_ptr<Registration>;
+
+    void subscribe(const RegistrationPtr& registration, const SessionPtr& session);
+    std::vector<RegistrationPtr> registrations();
+
+    struct Shared; // outlives this object in callbacks that are still running
+    const std::shared_ptr<Shared> m_shared;
+};
+
+} // namespace msg::nats

@@ -1,0 +1,221 @@
+#include "messaging/messaging_controller.h"
+
+#include "support/nats_server.h"
+#include "support/wait_for.h"
+#include "zephtor/zt_gpb/ZTServerMessages.pb.h"
+
+#include <gtest/gtest.h>
+
+using msg::nats::MessagingController;
+
+namespace {
+
+// Passes everything on as it is.
+class PlainServerSecurity : public msg::ServerMessageSecurityHandlerBase {
+public:
+    msg::Message verifyRequest(const msg::Message& request) override
+    {
+        if (request.data == "revoked")
+            throw msg::CertificateRevoked(7);
+        if (request.data == "forged")
+            throw std::logic_error("wrong signature");
+        return request;
+    }
+    msg::Message encryptReply(const msg::Message& request, const QByteArray& payload) override
+    {
+        return {request.replySubject(), payload, nullptr, 0};
+    }
+};
+
+class PlainDeviceSecurity : public msg::ClientMessageSecurityHandlerBase {
+public:
+    PreparedRequest prepareClientRequest(const msg::Message& request) override
+    {
+        return {request, {}};
+    }
+    msg::Message decryptRequest(const msg::Message& request) override { return request; }
+    msg::Message encryptReply(const msg::Message& request, const QByteArray& payload) override
+    {
+        return {request.replySubject(), payload, nullptr, 0};
+    }
+    msg::Message decryptReply(const msg::Message& reply, const QByteArray&) override { return reply; }
+};
+
+struct Heard {
+    QList<QByteArray> messages;
+    msg::Subscription* subscribe(MessagingController& controller, const msg::Subject& subject)
+    {
+        return msg::nats::subscribe(controller, subject, &context,
+                                    [this](const msg::Message& m) { messages.append(m.data); });
+    }
+    bool waitFor(const QList<QByteArray>& expected)
+    {
+        return ::waitFor([&] { return messages == expected; });
+    }
+    QObject context;
+};
+
+} // namespace
+
+TEST(Messaging, PublishesInOrderAndForgetsDestroyedSubscriptions)
+{
+    NatsServer server;
+    const auto sender = server.connect("nats_server"), receiver = server.connect("device");
+    Heard kept, dropped;
+    kept.subscribe(*receiver, {{}, {}, "news"});
+    delete dropped.subscribe(*receiver, {{}, {}, "news"});
+    ASSERT_TRUE(waitFor([&] { // the server knows of the subscription
+        sender->publish({"news", "first", nullptr, 0});
+        return waitFor([&] { return !kept.messages.isEmpty(); }, 200);
+    }));
+    ASSERT_TRUE(waitFor([&] { return !waitFor([&] { return kept.messages.last() != "first"; }, 300); }));
+    kept.messages.clear();
+
+    QList<QByteArray> expected;
+    for (int i = 0; i < 500; ++i) {
+        expected.append(QByteArray::number(i));
+        sender->publish({"news", expected.last(), nullptr, 0});
+    }
+    EXPECT_TRUE(kept.waitFor(expected));
+    EXPECT_TRUE(dropped.messages.isEmpty());
+}
+
+TEST(Messaging, AnswersRequestsAndRefusesThemAtOnce)
+{
+    NatsServer server;
+    const auto device = server.connect("device"), host = server.connect("nats_server");
+    device->setSecurityHandler(std::make_unique<PlainDeviceSecurity>());
+    host->addEncryptedSubject("questions");
+
+    QObject context;
+    msg::nats::subscribe(*host, {{}, {}, "questions"}, &context, [&](const msg::Message& m) {
+        if (m.data == "unknown")
+            host->replyError(m, 404, "not found");
+        else
+            host->reply(m, "answer to " + m.data, {});
+    });
+
+    struct {
+        const char* question;
+        const char* answer;
+        const char* header;
+        const char* value;
+    } const cases[] = {
+        {"one", "answer to one", "", ""},
+        {"unknown", "", "Nats-Service-Error-Code", "404"},
+        {"revoked", "", "Error-Status", "1"},
+        {"forged", "No responders", "", ""},
+    };
+    const auto ask = [&](const QByteArray& question) {
+        // On another thread: the answers come from this one's event loop.
+        msg::Message answer;
+        bool done = false;
+        std::thread asking([&] {
+            try {
+                answer = device->request({"questions", question, nullptr, 0}, 3000, {});
+            } catch (const std::exception& error) {
+                answer.data = error.what();
+            }
+            done = true;
+        });
+        EXPECT_TRUE(waitFor([&] { return done; }));
+        asking.join();
+        return answer;
+    };
+
+    // Without a handler nobody is believed.
+    ASSERT_TRUE(waitFor([&] { return ask("one").data.contains("No responders"); }));
+    host->setSecurityHandler(std::make_unique<PlainServerSecurity>());
+    for (const auto& c : cases) {
+        const msg::Message answer = ask(c.question);
+        EXPECT_TRUE(answer.data.contains(c.answer)) << c.question << ": " << answer.data.constData();
+        if (*c.header) {
+            EXPECT_EQ(answer.header(c.header), c.value) << c.question;
+        }
+    }
+}
+
+TEST(Messaging, LosesNothingOfAStreamWhileTheServerIsAway)
+{
+    NatsServer server;
+    server.createStream("model-update-stream", "model.>");
+    const auto receiver = server.connect("nats_server");
+    const auto writer = receiver->createKeyValueWriter("ZephtorServer");
+    const auto reader = receiver->createKeyValueReader("ZephtorServer");
+    writer->put("key", "before");
+    std::mutex mutex;
+    QList<QByteArray> seen;
+    reader->watch("key", [&](const QByteArray&, const QByteArray& value) {
+        const std::lock_guard lock(mutex);
+        seen.append(value);
+    });
+    const auto lastSeen = [&] {
+        const std::lock_guard lock(mutex);
+        return seen.isEmpty() ? QByteArray() : seen.last();
+    };
+    EXPECT_TRUE(waitFor([&] { return lastSeen() == "before"; }));
+    Heard heard;
+    heard.subscribe(*receiver, {"model-update-stream", "console", {}});
+    receiver->publish({"model.a", "0", nullptr, 0});
+    ASSERT_TRUE(heard.waitFor({"0"}));
+
+    // The receiver finds the server again only after others have published to it.
+    server.stop();
+    ASSERT_TRUE(waitFor([&] { return !receiver->isConnected(); }));
+    auto absent = server.configuration();
+    absent.set_servers(0, "tls://127.0.0.1:1");
+    receiver->configureClientConnection(absent);
+    server.start();
+    const auto other = server.connect("device");
+    QList<QByteArray> expected{"0"};
+    for (int i = 1; i <= 10; ++i) {
+        expected.append(QByteArray::number(i));
+        other->publish({"model.a", expected.last(), nullptr, 0});
+    }
+    receiver->configureClientConnection(server.configuration());
+    EXPECT_TRUE(heard.waitFor(expected)) << heard.messages.join(' ').constData();
+
+    ASSERT_TRUE(waitFor([&] { return receiver->isConnected(); }));
+    writer->put("key", "after");
+    EXPECT_EQ(reader->get("key").value, "after");
+    EXPECT_TRUE(waitFor([&] { return lastSeen() == "after"; }));
+    writer->remove("key");
+    writer->remove("never_written");
+    EXPECT_TRUE(waitFor([&] { return lastSeen().isEmpty(); }));
+    EXPECT_THROW(reader->get("never_written"), std::out_of_range);
+}
+
+TEST(Messaging, AFrozenServerNeverStallsTheCaller)
+{
+    NatsServer server;
+    const auto controller = server.connect();
+    server.freeze();
+    QElapsedTimer clock;
+    qint64 longest = 0;
+    for (int i = 0; i < 100; ++i) {
+        clock.start();
+        controller->publish({"news", QByteArray(10000, 'x'), nullptr, 0});
+        controller->isConnected();
+        controller->configureClientConnection(server.configuration(i % 2 ? "device" : "console"));
+        QCoreApplication::processEvents();
+        longest = std::max(longest, clock.elapsed());
+    }
+    EXPECT_LT(longest, 200);
+    server.thaw();
+    EXPECT_TRUE(waitFor([&] { return controller->isConnected(); }));
+}
+
+TEST(Messaging, RefusesAServerThatItCantVerify)
+{
+    NatsServer server;
+    TestCa foreign;
+    auto configuration = server.configuration();
+    configuration.set_ca(foreign.read("ca_for_clients.crt").toStdString());
+    MessagingController distrustful(nullptr, NatsServer::quickIntervals());
+    distrustful.configureClientConnection(configuration);
+    configuration = server.configuration();
+    configuration.set_expected_hostname("elsewhere");
+    MessagingController misdirected(nullptr, NatsServer::quickIntervals());
+    misdirected.configureClientConnection(configuration);
+    EXPECT_FALSE(waitFor([&] { return distrustful.isConnected() || misdirected.isConnected(); }, 1500));
+}

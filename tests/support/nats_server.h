@@ -1,0 +1,47 @@
+// A message bus server with client certificates and streams, run for one test, and controllers that
+// are connected to it.
+//
+//     NatsServer server;
+//     auto controller = server.connect("server");
+//     server.stop(); … server.start(); // same port, same streams
+#pragma once
+
+#include "messaging/connection.h"
+#include "messaging/messaging_controller.h"
+#include "support/test_ca.h"
+
+#include <QProcess>
+#include <QTemporaryDir>
+
+#include <csignal>
+
+class NatsServer {
+public:
+    NatsServer();
+    ~NatsServer();
+
+    void start();
+    void stop();
+    void freeze() { signal(SIGSTOP); }
+    void thaw() { signal(SIGCONT); }
+
+    TestCa& ca() { return m_ca; }
+    quint16 port() const { return m_port; }
+    // With the certificate `name` of the test CA.
+    gpb_server::NatsConfiguration configuration(const QString& name = "nats_server") const;
+
+    // Retries every 100 ms, so that tests needn't wait.
+    static msg::nats::Intervals quickIntervals();
+    // Connected when it returns.
+    std::unique_ptr<msg::nats::MessagingController> connect(const QString& name = "nats_server") const;
+    // A stream that keeps what is published to the subject.
+    void createStream(const char* stream, const char* subject) const;
+
+private:
+    void signal(int number) { kill(pid_t(m_process.processId()), number); }
+
+    TestCa m_ca;
+    QTemporaryDir m_folder;
+    quint16 m_port = 0;
+    QProcess m_process;
+};
