@@ -1,6 +1,6 @@
 #include "support/companion.h"
 
-#include "support/test_ca.h"
+#include "support/locations.h"
 
 #include <QDeadlineTimer>
 #include <QDir>
@@ -33,7 +33,7 @@ void Companion::start()
     if (m_port != 0)
         arguments << "--port" << QString::number(m_port);
     m_process.setProcessChannelMode(QProcess::ForwardedChannels);
-    m_process.start(toolPath("companion"), arguments);
+    m_process.start(sourcePath("tools/companion"), arguments);
     const QDeadlineTimer deadline(30000);
     while (!portFile.exists()) {
         if (deadline.hasExpired() || m_process.waitForFinished(10))

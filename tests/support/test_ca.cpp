@@ -1,15 +1,11 @@
 #include "support/test_ca.h"
+
 #include "support/locations.h"
 
 #include <QFile>
 #include <QProcess>
 
 #include <stdexcept>
-
-QString toolPath(const QString& name)
-{
-    return sourcePath("tools/") + name;
-}
 
 TestCa::TestCa()
 {
@@ -39,7 +35,7 @@ QSslKey TestCa::key(const QString& name) const
 void TestCa::run(const QStringList& command)
 {
     QProcess tool;
-    tool.start(toolPath("test-ca"), QStringList(folder()) + command);
+    tool.start(sourcePath("tools/test-ca"), QStringList(folder()) + command);
     if (!tool.waitForFinished(60000) || tool.exitCode() != 0)
         throw std::runtime_error("test-ca failed: " + tool.readAllStandardError().toStdString());
 }

@@ -8,9 +8,6 @@
 #include <QStringList>
 #include <QTemporaryDir>
 
-// The path of a program in tools/.
-QString toolPath(const QString& name);
-
 class TestCa {
 public:
     TestCa();
