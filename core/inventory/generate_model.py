@@ -183,8 +183,8 @@ def header(one, table):
     elements = sorted({field.element for field in one.fields if field.kind in ("object", "list")})
     out = [f"// Generated from {os.path.basename(table)}: change that table, not this file.",
            "#pragma once", "", f'#include "inventory/{includes}.h"', ""]
-    out += [f"class {element};" for element in elements if element != one.name]
-    out += ["", f"class {one.name} : public {one.base} {{", "public:", f"    using {one.base}::{one.base};"]
+    out += [f"class {element};" for element in elements] + [""] * bool(elements)
+    out += [f"class {one.name} : public {one.base} {{", "public:", f"    using {one.base}::{one.base};"]
     if one.is_component():
         out += ["    static QString className();", "    static ZTIComponentMeta classMeta();",
                 f"    friend bool operator==(const {one.name}& a, const {one.name}& b)",

@@ -73,7 +73,7 @@ Query clientIds()
     Query query;
     query.mainComponent = "Client";
     query.name = "All devices";
-    query.columns = {{"Client", "serial_number", {}}};
+    query.columns = {{"Client", "zephtor_id", {}}};
     return query;
 }
 
@@ -122,16 +122,15 @@ TEST_F(InventoryService, AnswersLargeQueries)
 
     QueryExecutor executor(&client);
     const auto events = watch(executor);
-    executor.executeReport(clientIds(), -1, "Client.serial_number", true, true);
+    executor.executeReport(clientIds(), -1, "Client.zephtor_id", true, true);
     ASSERT_TRUE(waitFor([&] { return events->size() == 3; }));
     EXPECT_EQ(*events, QStringList({"running", "idle", "page 100000 rows"}));
     for (int row = 0; row < kRows; ++row)
         ASSERT_EQ(lastPage.rows[row].toList().value(0), row + 1);
-    EXPECT_EQ(lastFields, (QueryReturnFieldList{{"Client", "serial_number", "Serial Number"}}));
+    EXPECT_EQ(lastFields, (QueryReturnFieldList{{"Client", "zephtor_id", "Client ID"}}));
 
     const QJsonObject request = companion.requests(kExecute).last();
-    EXPECT_TRUE(
-        request["path"].toString().endsWith("?limit=-1&offset=0&sort=Client.serial_number"));
+    EXPECT_TRUE(request["path"].toString().endsWith("?limit=-1&offset=0&sort=Client.zephtor_id"));
     EXPECT_TRUE(request["body"].toString().contains("\"main_component\":\"Client\""));
 }
 
@@ -141,11 +140,11 @@ TEST_F(InventoryService, AnswersPageByPage)
     companion.change(kExecute, {{"json", QJsonObject{{"filter_results", 3}, {"values", rows}}}});
     QueryExecutor executor(&client);
     const auto events = watch(executor);
-    executor.executeReport(clientIds(), 2, "Client.serial_number", false, false);
+    executor.executeReport(clientIds(), 2, "Client.zephtor_id", false, false);
     ASSERT_TRUE(waitFor([&] { return events->size() == 4; }));
     EXPECT_EQ(*events, QStringList({"running", "page 2 rows", "idle", "page 2 rows"}));
     EXPECT_TRUE(companion.requests(kExecute)[1]["path"].toString().endsWith(
-        "?limit=2&offset=2&sort=-Client.serial_number"));
+        "?limit=2&offset=2&sort=-Client.zephtor_id"));
 }
 
 TEST_F(InventoryService, EndsEachQueryOnce)
