@@ -149,4 +149,20 @@ bool AuditFileWriter::writeRecord(const AuditContext& context, const QString& me
     return writeLine(context.userName, context.address, message, context.sessionKeyHash);
 }
 
+bool AuditFileWriter::auditRequestLine(const AuditContext& context, const QString& message)
+{
+    return writeLine(context.userName, context.address, message);
+}
+
+bool AuditFileWriter::auditLogoff(const QString& user, const QHostAddress& address)
+{
+    return writeLine(user, address, QStringLiteral("user logged out"));
+}
+
+bool AuditFileWriter::auditUnknownSession(const AuditContext& context)
+{
+    return writeLine(QStringLiteral("unknown"), context.address,
+                     QStringLiteral("unknown session request received"));
+}
+
 } // namespace ZT

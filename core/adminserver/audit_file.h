@@ -63,6 +63,11 @@ public:
     bool writeLine(const QString& user, const QHostAddress& address, const QString& message,
                    const QString& sessionKeyHash = {});
     bool writeRecord(const AuditContext& context, const QString& message);
+
+    // These don't name the session.
+    bool auditRequestLine(const AuditContext& context, const QString& message);
+    bool auditLogoff(const QString& user, const QHostAddress& address);
+    bool auditUnknownSession(const AuditContext& context);
 };
 
 } // namespace ZT
