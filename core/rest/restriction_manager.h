@@ -1,0 +1,43 @@
+// Which objects of the model an administrator holds at the moment. The web application keeps these
+// locks; this is our copy of them, at most a second behind while the message bus works and half a
+// minute otherwise.
+//
+// Look-ups answer from memory, on any thread. The object lives on the main thread.
+#pragma once
+
+#include "runtime/object_key.h"
+#include "runtime/snapshot.h"
+
+#include <QTimer>
+
+#include <map>
+
+namespace msg::nats {
+class MessagingController;
+}
+struct NetworkReply;
+
+class RestrictionManager : public QObject {
+    Q_OBJECT
+public:
+    RestrictionManager(QObject* parent, msg::nats::MessagingController* controller);
+
+    bool isLocked(const ObjectKey& key) const;
+    // Empty when there is none. Its "owner" holds "session_key_hash" and "user_id".
+    QJsonObject lockRecordOf(const ObjectKey& key) const;
+    bool isLockedByOtherSession(const QString& sessionKeyHash) const;
+
+    // Reads the locks anew. Call it after removing some at the web application. Any thread may.
+    void refresh();
+
+private:
+    void readLocks();
+    void onLocksReceived(const NetworkReply& reply);
+
+    Snapshot<std::map<ObjectKey, QJsonObject>> m_records;
+    // Used on the object's thread only.
+    QTimer m_nextRead;
+    bool m_isReading = false;
+    bool m_isOutdated = false; // something has changed since the request went out
+    bool m_hasFailed = false;
+};
