@@ -1,12 +1,13 @@
 #include "adminserver/admin_process.h"
 
 #include "adminserver/admin_timer.h"
+#include "clientserver/server_application.h"
 #include "runtime/crash_handler.h"
 #include "runtime/log.h"
 #include "runtime/process_guard.h"
 #include "runtime/version.h"
 
-bool adminProcessMain(QCoreApplication&)
+bool adminProcessMain(ZTServerApplication&, msg::nats::MessagingController&)
 {
     installAdminSignalHandlers();
     ignoreSigPipe();

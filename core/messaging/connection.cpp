@@ -20,7 +20,8 @@ constexpr int64_t kWriteDeadlineMs = 5000;
 
 std::atomic<int> closingSessions{0};
 
-// Connections that still exist: the library's callbacks arrive on its own threads, also after an end.
+// Connections that still exist: the library's callbacks arrive on its own threads, also after an
+// end.
 std::mutex livingMutex;
 std::unordered_map<quintptr, Connection*>& living()
 {
@@ -40,7 +41,10 @@ std::chrono::milliseconds fromEnvironment(const char* name, std::chrono::millise
     return std::chrono::milliseconds(ms);
 }
 
-QString withoutScheme(const QString& url) { return url.section(QLatin1String("://"), -1); }
+QString withoutScheme(const QString& url)
+{
+    return url.section(QLatin1String("://"), -1);
+}
 
 void drainAndDestroy(natsConnection* connection, std::chrono::milliseconds drain)
 {
@@ -61,21 +65,21 @@ void drainAndDestroy(natsConnection* connection, std::chrono::milliseconds drain
 
 bool ConnectionSettings::needsNewConnection(const ConnectionSettings& other) const
 {
-    return servers != other.servers || name != other.name
-           || expectedHostName != other.expectedHostName
-           || certificateChain != other.certificateChain || privateKey != other.privateKey;
+    return servers != other.servers || name != other.name ||
+           expectedHostName != other.expectedHostName ||
+           certificateChain != other.certificateChain || privateKey != other.privateKey;
 }
 
 Intervals Intervals::fromEnvironment()
 {
     Intervals i;
     i.boosterCheck = nats::fromEnvironment("ZTCLD_NATS_CONN_CHECK_INTERVAL_MS", i.boosterCheck);
-    i.subscriptionRetry = nats::fromEnvironment(
-        "ZTCLD_NATS_RETRY_SUBSCRIPTIONS_INTERVAL_MS", i.subscriptionRetry,
-        "[NATS] Failed subscription attempts will be retried at every %1 ms");
-    i.consumerAckWait =
-        nats::fromEnvironment("ZTCLD_NATS_CONSUMER_ACK_WAIT_MS", i.consumerAckWait,
-                              "[NATS] Messages will be re-delivered after %1 ms if no ack is received");
+    i.subscriptionRetry =
+        nats::fromEnvironment("ZTCLD_NATS_RETRY_SUBSCRIPTIONS_INTERVAL_MS", i.subscriptionRetry,
+                              "[NATS] Failed subscription attempts will be retried at every %1 ms");
+    i.consumerAckWait = nats::fromEnvironment(
+        "ZTCLD_NATS_CONSUMER_ACK_WAIT_MS", i.consumerAckWait,
+        "[NATS] Messages will be re-delivered after %1 ms if no ack is received");
     return i;
 }
 
@@ -131,7 +135,10 @@ Connection::Connection(const Intervals& intervals, Callbacks callbacks)
     m_thread = std::thread([this] { run(); });
 }
 
-Connection::~Connection() { shutDown(); }
+Connection::~Connection()
+{
+    shutDown();
+}
 
 void Connection::shutDown()
 {
@@ -246,11 +253,12 @@ void Connection::connectAnew()
         settings = m_settings;
         refresh = m_refreshRevocations;
     }
-    if (m_lastWasTlsError && refresh
-        && Clock::now() - m_lastRevocationRefresh >= kRevocationRefreshPeriod) {
+    if (m_lastWasTlsError && refresh &&
+        Clock::now() - m_lastRevocationRefresh >= kRevocationRefreshPeriod) {
         m_lastRevocationRefresh = Clock::now();
-        logMessage(kLogInfo, "[NATS] Previous connection failed with an SSL error - refreshing the CRL "
-                             "before retrying");
+        logMessage(kLogInfo,
+                   "[NATS] Previous connection failed with an SSL error - refreshing the CRL "
+                   "before retrying");
         refresh();
     }
     const Attempt result = attempt(settings, m_intervals.connect);
@@ -287,10 +295,11 @@ void Connection::moveToBooster()
         m_errors = 0;
         install(result.session);
     } else {
-        logMessage(kLogInfo,
-                   "[%1] No booster reachable, keeping the current NATS connection - connect status: "
-                   "%2; reason: %3",
-                   "connectToBoosterIfReachable", natsText(result.status), result.reason);
+        logMessage(
+            kLogInfo,
+            "[%1] No booster reachable, keeping the current NATS connection - connect status: "
+            "%2; reason: %3",
+            "connectToBoosterIfReachable", natsText(result.status), result.reason);
     }
 }
 
@@ -316,8 +325,8 @@ Connection::Attempt Connection::attempt(const ConnectionSettings& settings,
     if (!options)
         return {nullptr, NATS_INVALID_ARG, QStringLiteral("the options could not be set")};
 
-    // On a thread of its own: a server that accepts and then says nothing would hold us for ever. An
-    // attempt that is given up ends by itself some time.
+    // On a thread of its own: a server that accepts and then says nothing would hold us for ever.
+    // An attempt that is given up ends by itself some time.
     struct Shared {
         std::mutex mutex;
         std::condition_variable ended;
@@ -392,10 +401,10 @@ void Connection::scheduleRetry()
     if (m_retryAt != Clock::time_point::max())
         return;
     // Up to a quarter more, so that the devices of a fleet don't come back all at once.
-    const auto jitter = std::uniform_int_distribution<qint64>(0, m_retryDelay.count() / 4)(m_random);
+    const auto jitter =
+        std::uniform_int_distribution<qint64>(0, m_retryDelay.count() / 4)(m_random);
     const auto delay = m_retryDelay + std::chrono::milliseconds(jitter);
-    logMessage(kLogInfo, "[NATS] Not connected. Will retry in %1",
-               fillText("%1ms", delay.count()));
+    logMessage(kLogInfo, "[NATS] Not connected. Will retry in %1", fillText("%1ms", delay.count()));
     m_retryAt = Clock::now() + delay;
     m_retryDelay = std::min(m_retryDelay * 2, m_intervals.longestRetry);
 }
@@ -427,8 +436,8 @@ void Connection::onStatus(natsConnection* connection, void* id)
     withLiving(id, [connection](Connection& self) {
         {
             const std::lock_guard lock(self.m_mutex);
-            if (!self.m_session || self.m_session->connection() != connection
-                || self.m_session->isConnected())
+            if (!self.m_session || self.m_session->connection() != connection ||
+                self.m_session->isConnected())
                 return;
             self.m_lost = true;
         }
@@ -474,8 +483,7 @@ NatsOptions Connection::createOptions(const ConnectionSettings& settings,
         bool required;
         natsStatus status;
     } steps[] = {
-        {"Error setting Error Handler", false,
-         natsOptions_SetErrorHandler(created, onError, id)},
+        {"Error setting Error Handler", false, natsOptions_SetErrorHandler(created, onError, id)},
         {"Error setting Closed Handler", false, natsOptions_SetClosedCB(created, onClosed, id)},
         {"Error setting Disconnected Handler", false,
          natsOptions_SetDisconnectedCB(created, onStatus, id)},
@@ -488,8 +496,9 @@ NatsOptions Connection::createOptions(const ConnectionSettings& settings,
          natsOptions_SetServers(created, servers.data(), int(servers.size()))},
         {"natsOptions_SetSecure failed", true, natsOptions_SetSecure(created, true)},
         {"Error setting CA certificates", true,
-         settings.ca.isEmpty() ? NATS_OK
-                               : natsOptions_SetCATrustedCertificates(created, trusted.constData())},
+         settings.ca.isEmpty()
+             ? NATS_OK
+             : natsOptions_SetCATrustedCertificates(created, trusted.constData())},
         {"Error setting expected Host Name", true,
          settings.expectedHostName.isEmpty()
              ? NATS_OK

@@ -1,8 +1,8 @@
 // Keeps one connection to the message bus alive, whatever happens to the server.
 //
-// A thread of its own connects, notices a loss, waits and connects again; nobody else ever waits for
-// the network. Everybody takes the present session, which stays usable until its last holder lets it
-// go, also while it is being replaced.
+// A thread of its own connects, notices a loss, waits and connects again; nobody else ever waits
+// for the network. Everybody takes the present session, which stays usable until its last holder
+// lets it go, also while it is being replaced.
 #pragma once
 
 #include "messaging/nats_handles.h"
@@ -58,7 +58,10 @@ public:
 
     natsConnection* connection() const { return m_connection; }
     jsCtx* jetStream() const { return m_jetStream; }
-    bool isConnected() const { return natsConnection_Status(m_connection) == NATS_CONN_STATUS_CONNECTED; }
+    bool isConnected() const
+    {
+        return natsConnection_Status(m_connection) == NATS_CONN_STATUS_CONNECTED;
+    }
     std::string serverUrl() const; // empty when there is none to read
 
 private:
@@ -79,7 +82,8 @@ public:
 
     Connection(const Intervals& intervals, Callbacks callbacks);
     ~Connection();
-    // No callback runs or comes any more when this returns. Key/value readers may hold on to the object.
+    // No callback runs or comes any more when this returns. Key/value readers may hold on to the
+    // object.
     void shutDown();
 
     // Takes effect in the background. Until the new settings have connected, the old connection
@@ -111,10 +115,11 @@ private:
 
     static void onClosed(natsConnection* connection, void* id);
     static void onStatus(natsConnection* connection, void* id);
-    static void onError(natsConnection* connection, natsSubscription* subscription, natsStatus status,
-                        void* id);
+    static void onError(natsConnection* connection, natsSubscription* subscription,
+                        natsStatus status, void* id);
     static void withLiving(void* id, const std::function<void(Connection&)>& action);
-    NatsOptions createOptions(const ConnectionSettings& settings, std::chrono::milliseconds timeout);
+    NatsOptions createOptions(const ConnectionSettings& settings,
+                              std::chrono::milliseconds timeout);
 
     const Intervals m_intervals;
     const Callbacks m_callbacks;

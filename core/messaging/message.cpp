@@ -56,7 +56,10 @@ QByteArray clientConsumerName(quint64 clientId)
     return "client_" + QByteArray::number(clientId);
 }
 
-QByteArray boosterSubjectPrefix(const QString& booster) { return "booster." + booster.toUtf8(); }
+QByteArray boosterSubjectPrefix(const QString& booster)
+{
+    return "booster." + booster.toUtf8();
+}
 
 QByteArray boosterCertificateChangeSubject(const QString& booster)
 {

@@ -13,8 +13,7 @@ class CertificateRevoked : public std::logic_error {
 public:
     explicit CertificateRevoked(qint64 serial)
         : std::logic_error("certificate was revoked"), serial(serial)
-    {
-    }
+    {}
     const qint64 serial;
 };
 

@@ -51,8 +51,7 @@ struct MessagingController::Private {
                   [&self](natsConnStatus status) { emit self.statusChanged(status); },
                   [this](const SessionPtr& session) { subscriptions.retryFailed(session); }})),
           publisher(*connection, intervals)
-    {
-    }
+    {}
 
     Message prepareIncoming(const Message& message)
     {
@@ -61,9 +60,8 @@ struct MessagingController::Private {
         {
             const std::lock_guard lock(mutex);
             const QString subject = message.subjectText();
-            if (std::none_of(encrypted.begin(), encrypted.end(), [&](const QRegularExpression& e) {
-                    return subject.contains(e);
-                }))
+            if (std::none_of(encrypted.begin(), encrypted.end(),
+                             [&](const QRegularExpression& e) { return subject.contains(e); }))
                 return message;
             server = serverSecurity;
             device = deviceSecurity;
@@ -73,7 +71,8 @@ struct MessagingController::Private {
         if (server)
             return server->verifyRequest(message);
         throw std::logic_error(
-            fillText("Message %1 should be decrypted but no security handler is set", message.subject)
+            fillText("Message %1 should be decrypted but no security handler is set",
+                     message.subject)
                 .toStdString());
     }
 
@@ -91,10 +90,13 @@ struct MessagingController::Private {
     std::shared_ptr<ClientMessageSecurityHandlerBase> deviceSecurity;
     QHash<QByteArray, QRegularExpression> encrypted;
 
-    // Ends the connection's thread before the subscriptions that it calls; key/value readers may hold
-    // the connection longer.
+    // Ends the connection's thread before the subscriptions that it calls; key/value readers may
+    // hold the connection longer.
     struct EndOfConnection {
-        void operator()(std::shared_ptr<Connection>* connection) const { (*connection)->shutDown(); }
+        void operator()(std::shared_ptr<Connection>* connection) const
+        {
+            (*connection)->shutDown();
+        }
     };
     Subscriptions subscriptions;
     std::shared_ptr<Connection> connection;
@@ -104,8 +106,7 @@ struct MessagingController::Private {
 
 MessagingController::MessagingController(QObject* parent)
     : MessagingController(parent, Intervals::fromEnvironment())
-{
-}
+{}
 
 MessagingController::MessagingController(QObject* parent, const Intervals& intervals)
     : MessagingControllerBase(parent), d(new Private(*this, intervals))
@@ -115,7 +116,8 @@ MessagingController::MessagingController(QObject* parent, const Intervals& inter
 
 MessagingController::~MessagingController() = default;
 
-void MessagingController::configureClientConnection(const gpb_server::NatsConfiguration& configuration)
+void MessagingController::configureClientConnection(
+    const gpb_server::NatsConfiguration& configuration)
 {
     {
         const std::lock_guard lock(d->mutex);
@@ -133,14 +135,16 @@ gpb_server::NatsConfiguration MessagingController::configuration() const
     return d->configuration;
 }
 
-void MessagingController::setSecurityHandler(std::unique_ptr<ServerMessageSecurityHandlerBase> handler)
+void MessagingController::setSecurityHandler(
+    std::unique_ptr<ServerMessageSecurityHandlerBase> handler)
 {
     std::shared_ptr<ServerMessageSecurityHandlerBase> next = std::move(handler);
     const std::lock_guard lock(d->mutex);
     d->serverSecurity.swap(next); // the old one may still be at work elsewhere
 }
 
-void MessagingController::setSecurityHandler(std::unique_ptr<ClientMessageSecurityHandlerBase> handler)
+void MessagingController::setSecurityHandler(
+    std::unique_ptr<ClientMessageSecurityHandlerBase> handler)
 {
     std::shared_ptr<ClientMessageSecurityHandlerBase> next = std::move(handler);
     const std::lock_guard lock(d->mutex);
@@ -152,9 +156,13 @@ void MessagingController::setRefreshRevocations(std::function<void()> refresh)
     d->connection->setRefreshRevocations(std::move(refresh));
 }
 
-void MessagingController::publish(const Message& message) { d->publisher.publish(message); }
+void MessagingController::publish(const Message& message)
+{
+    d->publisher.publish(message);
+}
 
-Message MessagingController::request(const Message& message, qint64 timeoutMs, const Headers& headers)
+Message MessagingController::request(const Message& message, qint64 timeoutMs,
+                                     const Headers& headers)
 {
     std::shared_ptr<ClientMessageSecurityHandlerBase> security;
     {
@@ -171,7 +179,8 @@ Message MessagingController::request(const Message& message, qint64 timeoutMs, c
         for (const auto& [name, value] : headers)
             natsMsgHeader_Set(question.get(), name.c_str(), value.c_str());
         natsMsg* answer = nullptr;
-        status = natsConnection_RequestMsg(&answer, session->connection(), question.get(), timeoutMs);
+        status =
+            natsConnection_RequestMsg(&answer, session->connection(), question.get(), timeoutMs);
         if (status == NATS_OK)
             return security->decryptReply(Message::fromNatsMsg(answer), context);
         if (status != NATS_TIMEOUT)
@@ -277,8 +286,8 @@ void MessagingController::addEncryptedSubject(const QByteArray& pattern)
     d->encrypted.insert(pattern, QRegularExpression(QString::fromUtf8(pattern)));
 }
 
-Subscription* subscribe(MessagingControllerBase& controller, const Subject& subject, QObject* context,
-                        std::function<void(const Message&)> handler)
+Subscription* subscribe(MessagingControllerBase& controller, const Subject& subject,
+                        QObject* context, std::function<void(const Message&)> handler)
 {
     Subscription* const subscription = makeSubscription(subject).release();
     QObject::connect(subscription, &Subscription::messageReceived, context, std::move(handler));

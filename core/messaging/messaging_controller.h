@@ -1,5 +1,5 @@
-// The process's one access to the message bus. Any thread may call everything but the constructor and
-// destructor; nothing here waits for the server, except where said.
+// The process's one access to the message bus. Any thread may call everything but the constructor
+// and destructor; nothing here waits for the server, except where said.
 #pragma once
 
 #include "messaging/key_value.h"
@@ -26,7 +26,8 @@ public:
     virtual void publish(const Message& message) = 0;
 
     // A device's question to a server, answered or std::logic_error. Waits for the answer.
-    virtual Message request(const Message& message, qint64 timeoutMs, const Headers& headers = {}) = 0;
+    virtual Message request(const Message& message, qint64 timeoutMs,
+                            const Headers& headers = {}) = 0;
 
     // Answers a received request through the security handler. Throws std::logic_error.
     virtual void reply(const Message& request, const QByteArray& payload,
@@ -73,7 +74,8 @@ public:
 
     void publish(const Message& message) override;
     Message request(const Message& message, qint64 timeoutMs, const Headers& headers = {}) override;
-    void reply(const Message& request, const QByteArray& payload, const Headers& headers = {}) override;
+    void reply(const Message& request, const QByteArray& payload,
+               const Headers& headers = {}) override;
     void replyError(const Message& request, quint32 code, const std::string& text,
                     const QByteArray& payload = {}, const Headers& headers = {}) override;
     bool isConnected() const override;
@@ -97,8 +99,8 @@ private:
 };
 
 // Makes a subscription whose messages `handler` receives on the thread of `context`, which owns it.
-Subscription* subscribe(MessagingControllerBase& controller, const Subject& subject, QObject* context,
-                        std::function<void(const Message&)> handler);
+Subscription* subscribe(MessagingControllerBase& controller, const Subject& subject,
+                        QObject* context, std::function<void(const Message&)> handler);
 
 // Reads the server list from the settings and the certificates from their files, applies them and
 // returns them. The client daemon configures itself and keeps what it has.

@@ -29,8 +29,11 @@ gpb_server::NatsConfiguration loadNatsConfiguration(MessagingController& control
     configuration.set_connection_name(connectionName.toStdString());
     configuration.set_ca(readFileContents(caForClientsCertificatePath()).toStdString());
     configuration.set_expected_hostname(
-        settings->value(setting_keys::kTlsHostname, "server.nats.zephtor").toString().toStdString());
-    configuration.set_client_certificate(readFileContents(natsServerCertificatePath()).toStdString());
+        settings->value(setting_keys::kTlsHostname, "server.nats.zephtor")
+            .toString()
+            .toStdString());
+    configuration.set_client_certificate(
+        readFileContents(natsServerCertificatePath()).toStdString());
     configuration.set_client_private_key(readFileContents(natsServerKeyPath()).toStdString());
     controller.configureClientConnection(configuration);
     return configuration;
@@ -43,13 +46,15 @@ bool updateNatsSecurity(MessagingController& controller)
     const QByteArray certificate = readFileContents(natsServerCertificatePath());
     const QByteArray key = readFileContents(natsServerKeyPath());
     gpb_server::NatsConfiguration configuration = controller.configuration();
-    if (certificate.toStdString() == configuration.client_certificate()
-        && key.toStdString() == configuration.client_private_key())
+    if (certificate.toStdString() == configuration.client_certificate() &&
+        key.toStdString() == configuration.client_private_key())
         return false;
     const CertAndPKey read = CertAndPKey::fromData(certificate);
-    const CertAndPKey pair(read.certificate(), read.chain(), toQSslKey(privateKeyFromPem(key).get()));
+    const CertAndPKey pair(read.certificate(), read.chain(),
+                           toQSslKey(privateKeyFromPem(key).get()));
     if (!pair.keyMatchesCertificate()) {
-        logMessage(kLogWarn, "[%1] NATS key and certificate don't belong together, keeping the old ones",
+        logMessage(kLogWarn,
+                   "[%1] NATS key and certificate don't belong together, keeping the old ones",
                    "updateNatsSecurity");
         return false;
     }

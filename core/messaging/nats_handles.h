@@ -7,7 +7,8 @@
 
 #include <memory>
 
-template <typename Object, auto destroy> struct NatsDestroy {
+template <typename Object, auto destroy>
+struct NatsDestroy {
     void operator()(Object* object) const { destroy(object); }
 };
 
@@ -20,7 +21,10 @@ using NatsStore = NatsHandle<kvStore, kvStore_Destroy>;
 using NatsWatcher = NatsHandle<kvWatcher, kvWatcher_Destroy>;
 using NatsEntry = NatsHandle<kvEntry, kvEntry_Destroy>;
 
-inline QString natsText(natsStatus status) { return QString::fromUtf8(natsStatus_GetText(status)); }
+inline QString natsText(natsStatus status)
+{
+    return QString::fromUtf8(natsStatus_GetText(status));
+}
 
 // The library's last error on this thread, or the status' own text.
 inline QString natsErrorText(natsStatus status)

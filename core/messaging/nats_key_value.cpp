@@ -13,7 +13,8 @@ namespace {
 constexpr int64_t kWatchWaitMs = 500; // how soon a watch notices that its connection was replaced
 constexpr auto kWatchRetry = 1s;
 
-template <typename... Values> std::logic_error failure(const char* text, const Values&... values)
+template <typename... Values>
+std::logic_error failure(const char* text, const Values&... values)
 {
     return std::logic_error(fillText(text, values...).toStdString());
 }
@@ -107,7 +108,8 @@ KeyValueEntry KeyValueReader::get(const QByteArray& key)
     if (status != NATS_OK)
         throw failure("Error getting value for key %1: %2", key, natsText(status));
     const NatsEntry entry(found);
-    return {valueOf(found), QDateTime::fromMSecsSinceEpoch(kvEntry_Created(found) / 1000000, Qt::UTC)};
+    return {valueOf(found),
+            QDateTime::fromMSecsSinceEpoch(kvEntry_Created(found) / 1000000, Qt::UTC)};
 }
 
 void KeyValueReader::watch(const QByteArray& key, Changed changed)

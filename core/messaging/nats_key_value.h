@@ -14,8 +14,7 @@ public:
 
     Bucket(std::shared_ptr<const Connection> connection, const QString& name, IfMissing ifMissing)
         : m_connection(std::move(connection)), m_name(name), m_ifMissing(ifMissing)
-    {
-    }
+    {}
 
     struct Open {
         SessionPtr session; // the store needs its connection
@@ -45,8 +44,8 @@ private:
 
 class KeyValueReader : public KeyValueReaderBase {
 public:
-    // Without a connection it becomes usable with the next one; with a connection it throws when there
-    // is no such bucket.
+    // Without a connection it becomes usable with the next one; with a connection it throws when
+    // there is no such bucket.
     KeyValueReader(std::shared_ptr<const Connection> connection, const QString& bucket);
     ~KeyValueReader() override;
     KeyValueEntry get(const QByteArray& key) override;

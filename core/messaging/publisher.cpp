@@ -14,8 +14,7 @@ constexpr auto kLastWords = std::chrono::seconds(2);
 
 Publisher::Publisher(const Connection& connection, const Intervals& intervals)
     : m_connection(connection), m_retryPause(intervals.publishRetry), m_thread([this] { run(); })
-{
-}
+{}
 
 Publisher::~Publisher()
 {
@@ -37,8 +36,8 @@ void Publisher::publish(const Message& message)
             return;
         }
     }
-    logMessage(kLogFatal, "[%1] Too many messages are waiting, dropping one to subject %2", "publish",
-               message.subject);
+    logMessage(kLogFatal, "[%1] Too many messages are waiting, dropping one to subject %2",
+               "publish", message.subject);
 }
 
 void Publisher::run()
@@ -85,10 +84,10 @@ void Publisher::send(const Message& message)
                            "publish", message.subject, natsConnection_Status(connection));
             return;
         }
-        logMessage(left ? kLogInfo : kLogFatal,
-                   "[%1] Error publishing to NATS subject %2: %3 (retries left %4), connection state %5",
-                   "publish", message.subject, natsText(status), left,
-                   natsConnection_Status(connection));
+        logMessage(
+            left ? kLogInfo : kLogFatal,
+            "[%1] Error publishing to NATS subject %2: %3 (retries left %4), connection state %5",
+            "publish", message.subject, natsText(status), left, natsConnection_Status(connection));
         if (left && !pause(m_retryPause))
             return;
     }

@@ -14,8 +14,8 @@ public:
     Publisher(const Connection& connection, const Intervals& intervals);
     ~Publisher(); // sends what is still queued, for a moment at most
 
-    // A message is tried three times, on the connection that is current then, and dropped with a log
-    // line afterwards or when there is no connection. It may arrive twice.
+    // A message is tried three times, on the connection that is current then, and dropped with a
+    // log line afterwards or when there is no connection. It may arrive twice.
     void publish(const Message& message);
 
 private:

@@ -34,8 +34,7 @@ void answerNoResponder(const SessionPtr& session, const QByteArray& replySubject
 struct Subscriptions::Shared {
     Shared(std::chrono::milliseconds ackWait, Prepare prepare, Received received)
         : ackWait(ackWait), prepare(std::move(prepare)), received(std::move(received))
-    {
-    }
+    {}
 
     const std::chrono::milliseconds ackWait;
     const Prepare prepare;
@@ -52,14 +51,13 @@ struct Subscriptions::Shared {
 struct Subscriptions::Registration {
     Registration(const std::shared_ptr<Shared>& shared, Subscription* target)
         : shared(shared), subject(target->subject()), target(target)
-    {
-    }
+    {}
 
     std::weak_ptr<Shared> shared;
     const Subject subject;
 
-    // Held while a message is delivered, so that a subscription isn't destroyed under its receivers.
-    // Recursive, because a receiver may destroy it itself.
+    // Held while a message is delivered, so that a subscription isn't destroyed under its
+    // receivers. Recursive, because a receiver may destroy it itself.
     std::recursive_mutex delivery;
     Subscription* target; // null once destroyed
 
@@ -127,8 +125,7 @@ void Subscriptions::Registration::deliver(natsMsg* library)
 
 Subscriptions::Subscriptions(std::chrono::milliseconds ackWait, Prepare prepare, Received received)
     : m_shared(std::make_shared<Shared>(ackWait, std::move(prepare), std::move(received)))
-{
-}
+{}
 
 Subscriptions::~Subscriptions()
 {
@@ -170,7 +167,8 @@ void Subscriptions::add(Subscription* subscription, const SessionPtr& session)
 void Subscriptions::resubscribeAll(const SessionPtr& session)
 {
     const auto all = registrations();
-    // The server must have heard of the end of the old ones: a durable consumer serves one at a time.
+    // The server must have heard of the end of the old ones: a durable consumer serves one at a
+    // time.
     SessionPtr old;
     for (const RegistrationPtr& registration : all) {
         {
@@ -232,8 +230,8 @@ void Subscriptions::subscribe(const RegistrationPtr& registration, const Session
         jsErrCode jsError = jsErrCode(0);
         natsStatus status = NATS_OK;
         if (!subject.consumer.isEmpty()) {
-            // Made by hand and bound by name: a consumer that the subscription makes itself is deleted
-            // with it, and the messages of an interruption would be lost.
+            // Made by hand and bound by name: a consumer that the subscription makes itself is
+            // deleted with it, and the messages of an interruption would be lost.
             jsConsumerConfig config;
             jsConsumerConfig_Init(&config);
             config.Durable = subject.consumer.constData();
@@ -257,11 +255,12 @@ void Subscriptions::subscribe(const RegistrationPtr& registration, const Session
             status = js_Subscribe(&created, session->jetStream(), listened, onMessage, closure,
                                   nullptr, &options, &jsError);
             if (status != NATS_OK)
-                logMessage(kLogFatal,
-                           "[NATS] js_Subscribe failed to subject '%1' stream %2 consumer %3, ns: %4, "
-                           "status text: %5, lastError: %6, jerr %7",
-                           subject.subject, subject.stream, subject.consumer, status,
-                           natsText(status), natsErrorText(status), jsError);
+                logMessage(
+                    kLogFatal,
+                    "[NATS] js_Subscribe failed to subject '%1' stream %2 consumer %3, ns: %4, "
+                    "status text: %5, lastError: %6, jerr %7",
+                    subject.subject, subject.stream, subject.consumer, status, natsText(status),
+                    natsErrorText(status), jsError);
         }
     }
     if (!created) {

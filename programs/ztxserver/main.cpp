@@ -3,11 +3,12 @@
 #include "command_line.h"
 #include "server_process.h"
 
+#include "clientserver/server_application.h"
+#include "runtime/db/exceptions.h"
 #include "runtime/log.h"
 #include "runtime/paths.h"
 #include "startup/process_startup.h"
 
-#include <QCoreApplication>
 #include <QDir>
 #include <QThread>
 #include <QThreadPool>
@@ -48,7 +49,7 @@ void removeStaleTemporaryFolders()
     }
 }
 
-int run(QCoreApplication& application, int argc, char** argv)
+int run(ZTServerApplication& application, int argc, char** argv)
 {
     QThread::currentThread()->setObjectName(QStringLiteral("main"));
     initMetaTypesAndNetworkLayer(true);
@@ -72,11 +73,14 @@ int run(QCoreApplication& application, int argc, char** argv)
 
 int main(int argc, char** argv)
 {
-    QCoreApplication application(argc, argv);
+    ZTServerApplication application(argc, argv);
     QCoreApplication::setOrganizationName(QStringLiteral("zephtor"));
     QCoreApplication::setApplicationName(QStringLiteral("ztxserver"));
     try {
         return run(application, argc, argv);
+    } catch (const ZT::DatabaseMgrException& error) {
+        logMessage(kLogFatal, "failed to run ztxserver - database exception: %1", error.what());
+        return 11;
     } catch (const std::exception& error) {
         logMessage(kLogFatal, "failed to run ztxserver - exception: %1", error.what());
         return -1;

@@ -1,13 +1,22 @@
 #include "server_process.h"
 
 #include "adminserver/admin_process.h"
+#include "clientserver/server_application.h"
+#include "clientserver/server_ports.h"
+#include "messaging/messaging_controller.h"
+#include "rest/inventory_client.h"
+#include "runtime/db/database_mgr.h"
 #include "runtime/log.h"
+#include "runtime/machine.h"
 #include "runtime/metrics.h"
+#include "runtime/names/nats_subjects.h"
 #include "runtime/paths.h"
 #include "runtime/process_guard.h"
 #include "runtime/version.h"
 #include "startup/process_startup.h"
 #include "transport/proxy_settings.h"
+#include "transport/server_identity.h"
+#include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
 #include <QDir>
 #include <QLockFile>
@@ -30,27 +39,41 @@ void startMetrics(Mode mode)
     }
 }
 
-bool startAdmin(QCoreApplication& application)
+// The process's one access to the message bus. What it publishes and hears starts with the first
+// connection; until then it goes on trying.
+msg::nats::MessagingController& startMessaging(ZTServerApplication& application, Mode mode)
 {
-    logMessage(kLogInfo, "ADM: running ADMIN ONLY");
-    return lockPidFile(serverPaths().adminPidFile) == 0 && adminProcessMain(application);
+    auto* const controller = new msg::nats::MessagingController(&application);
+    application.setMessagingController(controller);
+    msg::nats::loadNatsConfiguration(*controller, mode == Mode::Admin ? "Zephtor Admin Server"
+                                                                      : "Zephtor Client Server");
+    InventoryClient& inventory = InventoryClient::instance();
+    msg::nats::subscribe(*controller, {{}, {}, nats_subjects::kMdmCustomFieldsChanged}, &inventory,
+                         [&inventory](const msg::Message&) { inventory.buildMetadata(); });
+    return *controller;
 }
 
-bool startMode(QCoreApplication& application, Mode mode)
+bool startMode(ZTServerApplication& application, Mode mode)
 {
-    switch (mode) {
-    case Mode::Admin:
-        return startAdmin(application);
-    case Mode::Server:
-    case Mode::None:
-        break;
-    }
-    return false;
+    const ServerPaths& paths = serverPaths();
+    if (mode == Mode::None)
+        return false;
+    logMessage(kLogInfo,
+               mode == Mode::Admin ? "ADM: running ADMIN ONLY" : "SRV: running SERVER ONLY");
+    if (mode == Mode::Server)
+        ZT::setDatabaseMgrClassName(QStringLiteral("server"));
+    // Before anything is subscribed: a second process would handle messages twice while it waits.
+    if (lockPidFile(mode == Mode::Admin ? paths.adminPidFile : paths.serverPidFile) != 0)
+        return false;
+    new ServerIdentityFiles(serverCertificatePath(), serverKeyPath(), &application);
+    msg::nats::MessagingController& controller = startMessaging(application, mode);
+    checkVmOvercommitSettings();
+    return mode == Mode::Admin && adminProcessMain(application, controller);
 }
 
 } // namespace
 
-bool startServerProcess(QCoreApplication& application, const ServerOptions& options)
+bool startServerProcess(ZTServerApplication& application, const ServerOptions& options)
 {
     QDir::setCurrent(serverPaths().dataFolder);
     setUmask(022);
@@ -63,6 +86,7 @@ bool startServerProcess(QCoreApplication& application, const ServerOptions& opti
     applyNetworkProxySettings();
     logPlatformBanner();
     startMetrics(options.mode);
+    readServerPorts();
     applyLogLimitsFromEnvironment();
 
     if (startMode(application, options.mode))

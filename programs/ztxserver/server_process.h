@@ -3,10 +3,11 @@
 
 #include "command_line.h"
 
-#include <QCoreApplication>
+class ZTServerApplication;
 
 // True when the event loop is to run; otherwise the reason stands in the log.
-[[nodiscard]] bool startServerProcess(QCoreApplication& application, const ServerOptions& options);
+[[nodiscard]] bool startServerProcess(ZTServerApplication& application,
+                                      const ServerOptions& options);
 
 // Asks the running server processes to end: those that hold a PID lock now, nobody else.
 void terminateRunningServers();

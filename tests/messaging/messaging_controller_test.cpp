@@ -38,7 +38,10 @@ public:
     {
         return {request.replySubject(), payload, nullptr, 0};
     }
-    msg::Message decryptReply(const msg::Message& reply, const QByteArray&) override { return reply; }
+    msg::Message decryptReply(const msg::Message& reply, const QByteArray&) override
+    {
+        return reply;
+    }
 };
 
 struct Heard {
@@ -68,7 +71,8 @@ TEST(Messaging, PublishesInOrderAndForgetsDestroyedSubscriptions)
         sender->publish({"news", "first", nullptr, 0});
         return waitFor([&] { return !kept.messages.isEmpty(); }, 200);
     }));
-    ASSERT_TRUE(waitFor([&] { return !waitFor([&] { return kept.messages.last() != "first"; }, 300); }));
+    ASSERT_TRUE(
+        waitFor([&] { return !waitFor([&] { return kept.messages.last() != "first"; }, 300); }));
     kept.messages.clear();
 
     QList<QByteArray> expected;
@@ -128,7 +132,8 @@ TEST(Messaging, AnswersRequestsAndRefusesThemAtOnce)
     host->setSecurityHandler(std::make_unique<PlainServerSecurity>());
     for (const auto& c : cases) {
         const msg::Message answer = ask(c.question);
-        EXPECT_TRUE(answer.data.contains(c.answer)) << c.question << ": " << answer.data.constData();
+        EXPECT_TRUE(answer.data.contains(c.answer))
+            << c.question << ": " << answer.data.constData();
         if (*c.header) {
             EXPECT_EQ(answer.header(c.header), c.value) << c.question;
         }
@@ -217,5 +222,6 @@ TEST(Messaging, RefusesAServerThatItCantVerify)
     configuration.set_expected_hostname("elsewhere");
     MessagingController misdirected(nullptr, NatsServer::quickIntervals());
     misdirected.configureClientConnection(configuration);
-    EXPECT_FALSE(waitFor([&] { return distrustful.isConnected() || misdirected.isConnected(); }, 1500));
+    EXPECT_FALSE(
+        waitFor([&] { return distrustful.isConnected() || misdirected.isConnected(); }, 1500));
 }

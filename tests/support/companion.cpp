@@ -13,7 +13,8 @@
 
 #include <stdexcept>
 
-Companion::Companion(const QString& folder) : m_folder(folder)
+Companion::Companion(const QString& folder, const QList<quint16>& ports)
+    : m_folder(folder), m_ports(ports)
 {
     for (const char* leftover : {"requests.jsonl", "answers.json"})
         QFile::remove(QDir(m_folder).filePath(leftover));
@@ -30,8 +31,8 @@ void Companion::start()
     QFile portFile(QDir(m_folder).filePath("port"));
     portFile.remove();
     QStringList arguments{m_folder, "--with-parent"};
-    if (m_port != 0)
-        arguments << "--port" << QString::number(m_port);
+    for (const quint16 port : m_ports)
+        arguments << "--port" << QString::number(port);
     m_process.setProcessChannelMode(QProcess::ForwardedChannels);
     m_process.start(sourcePath("tools/companion"), arguments);
     const QDeadlineTimer deadline(30000);
@@ -41,7 +42,8 @@ void Companion::start()
     }
     if (!portFile.open(QIODevice::ReadOnly))
         throw std::runtime_error("the companion stand-in named no port");
-    m_port = portFile.readAll().trimmed().toUShort();
+    if (m_ports.isEmpty())
+        m_ports.append(portFile.readAll().trimmed().toUShort());
 }
 
 void Companion::stop()

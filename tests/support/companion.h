@@ -15,10 +15,11 @@
 
 class Companion {
 public:
-    explicit Companion(const QString& folder);
+    // On free ports unless told otherwise.
+    explicit Companion(const QString& folder, const QList<quint16>& ports = {});
     ~Companion();
 
-    quint16 port() const { return m_port; }
+    quint16 port() const { return m_ports.value(0); } // the first
 
     // After stop() nobody answers; start() brings it back on the same port.
     void start();
@@ -36,7 +37,7 @@ public:
 
 private:
     QString m_folder;
-    quint16 m_port = 0;
+    QList<quint16> m_ports;
     QProcess m_process;
     QList<QJsonObject> m_changes;
 };

@@ -33,7 +33,8 @@ public:
     // Retries every 100 ms, so that tests needn't wait.
     static msg::nats::Intervals quickIntervals();
     // Connected when it returns.
-    std::unique_ptr<msg::nats::MessagingController> connect(const QString& name = "nats_server") const;
+    std::unique_ptr<msg::nats::MessagingController>
+    connect(const QString& name = "nats_server") const;
     // A stream that keeps what is published to the subject.
     void createStream(const char* stream, const char* subject) const;
 

@@ -8,7 +8,7 @@
 //     }
 //
 // The first call runs the same test again in a process that has the folders to itself, and gives
-// false.
+// false. With Network::Own it also has the loopback to itself, so that every fixed port is free.
 #pragma once
 
 #include "support/locations.h"
@@ -25,7 +25,9 @@ inline bool hasOwnFolders()
     return qEnvironmentVariableIsSet("TEST_HAS_OWN_FOLDERS");
 }
 
-inline bool inOwnFolders()
+enum class Network { Shared, Own };
+
+inline bool inOwnFolders(Network network = Network::Shared)
 {
     if (hasOwnFolders())
         return true;
@@ -36,10 +38,13 @@ inline bool inOwnFolders()
     environment.insert("TEST_HAS_OWN_FOLDERS", "1");
     process.setProcessEnvironment(environment);
     process.setProcessChannelMode(QProcess::MergedChannels);
-    process.start(sourcePath("tools/sandbox"),
-                  {folder.path(), QCoreApplication::applicationFilePath(),
-                   QString("--gtest_filter=%1.%2").arg(test->test_suite_name(), test->name())});
-    const bool hasEnded = process.waitForFinished(60000);
+    QStringList arguments{
+        folder.path(), QCoreApplication::applicationFilePath(),
+        QString("--gtest_filter=%1.%2").arg(test->test_suite_name(), test->name())};
+    if (network == Network::Own)
+        arguments.prepend("-n");
+    process.start(sourcePath("tools/sandbox"), arguments);
+    const bool hasEnded = process.waitForFinished(120000);
     const QByteArray output = process.readAll();
     EXPECT_TRUE(hasEnded && process.exitCode() == 0 && output.contains("[  PASSED  ] 1 test"))
         << output.toStdString();

@@ -1,0 +1,54 @@
+#include "clientserver/server_application.h"
+
+#include "messaging/messaging_controller.h"
+#include "proto/messages.h"
+#include "rest/json.h"
+#include "runtime/log.h"
+#include "runtime/names/nats_subjects.h"
+
+void ZTServerApplication::publish(const msg::Message& message) const
+{
+    if (m_controller)
+        m_controller->publish(message);
+}
+
+void ZTServerApplication::publishJson(const QJsonObject& body, const QByteArray& subject) const
+{
+    publish({subject, toJsonBytes(body), nullptr, 0});
+}
+
+void ZTServerApplication::publishChangePackets(const google::protobuf::Message& packets) const
+{
+    publish({nats_subjects::kServerChangePackets, protobufToJson(packets), nullptr, 0});
+}
+
+void ZTServerApplication::publishRefreshSmartGroup(const QByteArray& definition) const
+{
+    publishJson({{"mime_data", QString::fromLatin1(definition.toBase64())}},
+                nats_subjects::kServerRefreshSmartGroup);
+}
+
+void ZTServerApplication::publishRefreshAllSmartGroups() const
+{
+    publishJson({}, nats_subjects::kServerRefreshAllSmartGroups);
+}
+
+void ZTServerApplication::publishMdmConfigChanged() const
+{
+    publishJson({}, nats_subjects::kServerMdmConfigChanged);
+}
+
+void ZTServerApplication::publishServerFilterDataChanged() const
+{
+    publishJson({}, nats_subjects::kServerServerFilterDataChanged);
+}
+
+bool ZTServerApplication::notify(QObject* receiver, QEvent* event)
+{
+    try {
+        return QCoreApplication::notify(receiver, event);
+    } catch (const std::exception& error) {
+        logMessage(kLogFatal, "Caught exception: %1", error.what());
+        return false;
+    }
+}

@@ -1,0 +1,46 @@
+// The application object of both server processes: what the process tells the others goes through
+// it, and an exception that escapes an event handler ends there.
+#pragma once
+
+#include "messaging/message.h"
+
+#include <QCoreApplication>
+
+namespace google::protobuf {
+class Message;
+}
+
+namespace msg {
+class MessagingControllerBase;
+}
+
+class ZTServerApplication : public QCoreApplication {
+public:
+    ZTServerApplication(int& argc, char** argv) : QCoreApplication(argc, argv) {}
+
+    static ZTServerApplication* instance()
+    {
+        return static_cast<ZTServerApplication*>(QCoreApplication::instance());
+    }
+
+    // The process's only one; it isn't owned. Until it is set, publishing does nothing.
+    void setMessagingController(msg::MessagingControllerBase* controller)
+    {
+        m_controller = controller;
+    }
+    msg::MessagingControllerBase* messagingController() const { return m_controller; }
+
+    // Any thread may publish; nothing waits for the delivery.
+    void publish(const msg::Message& message) const;
+    void publishJson(const QJsonObject& body, const QByteArray& subject) const;
+    void publishChangePackets(const google::protobuf::Message& packets) const;
+    void publishRefreshSmartGroup(const QByteArray& definition) const;
+    void publishRefreshAllSmartGroups() const;
+    void publishMdmConfigChanged() const;
+    void publishServerFilterDataChanged() const;
+
+    bool notify(QObject* receiver, QEvent* event) override;
+
+private:
+    msg::MessagingControllerBase* m_controller = nullptr;
+};

@@ -1,0 +1,81 @@
+#include "clientserver/web_service_link.h"
+
+#include "admindb/preferences.h"
+#include "clientserver/server_application.h"
+#include "rest/clients.h"
+#include "rest/django_service.h"
+#include "rest/inventory_client.h"
+#include "runtime/log.h"
+#include "runtime/machine.h"
+#include "runtime/version.h"
+
+#include <QThreadPool>
+
+namespace {
+
+constexpr char kStatusChanged[] = "ZTServerApplication::serviceStatusChanged";
+
+// Locks and sessions of an earlier life of this process: nobody else would ever end them.
+void endEarlierOperations()
+{
+    logMessage(kLogInfo, "[%1] Release all locks...", kStatusChanged);
+    const NetworkReply locks = ZT::DjangoService::instance().call(
+        {.verb = "DELETE", .path = "restrictions/operations/user_operations/"});
+    if (locks.failed())
+        logMessage(kLogFatal, "[%1] Error removing pending operations: %2", kStatusChanged,
+                   locks.toString());
+    else
+        logMessage(kLogInfo, "[%1] Pending operations successfully removed", kStatusChanged);
+
+    logMessage(kLogInfo, "[%1] Clearing all sessions...", kStatusChanged);
+    const NetworkReply sessions = AuthRestClient::instance().forceLogoutAllSessions();
+    if (sessions.failed())
+        logMessage(kLogFatal, "[%1] Error deleting all sessions: %2", kStatusChanged,
+                   sessions.toString());
+    else
+        logMessage(kLogInfo, "[%1] All previous sessions successfully terminated", kStatusChanged);
+}
+
+void onServiceStatusChanged(bool up)
+{
+    logMessage(kLogInfo, "Status change on MDM service detected, new status is: %1",
+               up ? "UP" : "DOWN");
+    static bool wasUp = false;
+    if (up && !std::exchange(wasUp, true))
+        QThreadPool::globalInstance()->start(endEarlierOperations);
+}
+
+void syncFingerprint()
+{
+    const QString fingerprint = machineFingerprint();
+    logMessage(kLogInfo, "Syncing fingerprint (%1)...", fingerprint);
+    const NetworkReply reply = ZT::DjangoService::instance().getFingerprint(fingerprint);
+    if (reply.failed())
+        logMessage(kLogWarn, "Fingerprint synchronization error: %1", reply.toString());
+}
+
+} // namespace
+
+void setupWebServiceLink(ZTServerApplication& application,
+                         const ZT::DatabaseConnectionPtr& connection)
+{
+    AuthRestClient::instance();
+    ZT::DjangoService& service = ZT::DjangoService::instance();
+    const gpb_server::Preferences preferences = DB_Preferences::getPreferences(connection, true);
+    service.pushMdmServerConfiguration(preferences);
+    service.setServerVersion(versionToString(currentVersionInfo(), 3));
+    QObject::connect(&service, &ZT::DjangoService::serviceStatusChanged, &application,
+                     [](bool up) { onServiceStatusChanged(up); });
+
+    InventoryClient& inventory = InventoryClient::instance();
+    inventory.configureFromPreferences(preferences, true);
+    for (DjangoRestClient* follower :
+         std::initializer_list<DjangoRestClient*>{
+             &LDAPRestClient::instance(), &SchemaRestClient::instance(),
+             &DashBoardClient::instance(), &ZTOneRestClient::instance()})
+        DjangoRestClient::connectStatusChanged(*follower, inventory);
+
+    // Waits for an answer: the consoles needn't.
+    QThreadPool::globalInstance()->start(syncFingerprint);
+    emit service.startHeartBeat();
+}
