@@ -12,16 +12,27 @@ CryptoContext::CryptoContext()
                         nullptr);
     // Loading any provider by name switches the implicit default one off, for Qt and libpq too.
     // The legacy one opens old PKCS#12 bundles; where it isn't installed, only those stay closed.
-    OSSL_PROVIDER_load(nullptr, "default");
-    OSSL_PROVIDER_load(nullptr, "legacy");
+    m_default = OSSL_PROVIDER_load(nullptr, "default");
+    m_legacy = OSSL_PROVIDER_load(nullptr, "legacy");
     m_sha256 = EVP_MD_fetch(nullptr, "SHA256", nullptr);
     m_aes256Gcm = EVP_CIPHER_fetch(nullptr, "AES-256-GCM", nullptr);
     ERR_clear_error();
 }
 
+CryptoContext::~CryptoContext()
+{
+    EVP_CIPHER_free(m_aes256Gcm);
+    EVP_MD_free(m_sha256);
+    OSSL_PROVIDER_unload(m_legacy);
+    OSSL_PROVIDER_unload(m_default);
+}
+
 const CryptoContext& CryptoContext::instance()
 {
-    static const CryptoContext* const context = new CryptoContext;
+    static const CryptoContext* const context = [] {
+        OPENSSL_atexit([] { delete &instance(); });
+        return new CryptoContext;
+    }();
     return *context;
 }
 

@@ -28,8 +28,8 @@ using DigestContextPtr = std::unique_ptr<EVP_MD_CTX, OpenSslDelete<EVP_MD_CTX_fr
 using X509Ptr = std::unique_ptr<X509, OpenSslDelete<X509_free>>;
 using X509CrlPtr = std::unique_ptr<X509_CRL, OpenSslDelete<X509_CRL_free>>;
 
-// Created on first use and kept until the process is gone, so that a thread that still works at
-// exit finds it alive. Any thread may use it.
+// Created on first use; ends when OpenSSL itself does, after all objects that may use it. Any
+// thread may use it.
 class CryptoContext {
 public:
     static const CryptoContext& instance();
@@ -39,9 +39,12 @@ public:
 
 private:
     CryptoContext();
+    ~CryptoContext();
 
-    const EVP_MD* m_sha256;
-    const EVP_CIPHER* m_aes256Gcm;
+    OSSL_PROVIDER* m_default;
+    OSSL_PROVIDER* m_legacy;
+    EVP_MD* m_sha256;
+    EVP_CIPHER* m_aes256Gcm;
 };
 
 // Stands first in every function that calls OpenSSL: the thread's error queue is empty when the
