@@ -4,7 +4,7 @@
 #include "runtime/snapshot.h"
 #include "transport/keys.h"
 
-#include <QIODevice>
+#include <QFileDevice>
 #include <QSslCertificateExtension>
 #include <QSslKey>
 
@@ -162,9 +162,9 @@ QByteArray generateKeyAndCsr(const QString& commonName, QIODevice& keyOutput)
     const QByteArray keyPem = generateEcKey().toPem();
     const QByteArray request = createCsrPem(commonName, keyPem);
     // A certificate for a key that was lost is of no use.
-    if (request.isEmpty() || keyOutput.write(keyPem) != keyPem.size())
-        return {};
-    return request;
+    auto* file = qobject_cast<QFileDevice*>(&keyOutput);
+    const bool written = keyOutput.write(keyPem) == keyPem.size() && (!file || file->flush());
+    return written ? request : QByteArray();
 }
 
 QSslCertificate pinnedRestCertificate()

@@ -3,6 +3,7 @@
 #include "support/openssl_program.h"
 
 #include <QBuffer>
+#include <QFile>
 
 #include <gtest/gtest.h>
 #include <openssl/pem.h>
@@ -139,6 +140,7 @@ TEST_F(Certificates, SigningRequestCarriesNameAndKey)
               openssl.run("pkey -in device.key -pubout"));
 
     EXPECT_TRUE(createCsrPem("device", "no key").isEmpty());
-    QBuffer closed;
-    EXPECT_TRUE(generateKeyAndCsr("device", closed).isEmpty());
+    QFile full("/dev/full");
+    ASSERT_TRUE(full.open(QIODevice::WriteOnly));
+    EXPECT_TRUE(generateKeyAndCsr("device", full).isEmpty());
 }
