@@ -1,0 +1,101 @@
+#include "admindb/items.h"
+#include "clientserver/cache/preferences.h"
+#include "clientserver/cache/server_db_cache.h"
+#include "runtime/db/database_mgr.h"
+#include "runtime/log.h"
+
+namespace {
+
+// With the groups that new clients would join.
+void logRefusal(const char* text, const QString& name)
+{
+    if (!isLogLevelEnabled(kLogDebug))
+        return;
+    const auto preferences = gPrefs();
+    const auto groupText = [](bool isSet, quint64 group) {
+        return isSet ? QString::number(group) : QStringLiteral("disabled");
+    };
+    logMessage(kLogDebug, text, name,
+               groupText(preferences->has_committed_auto_add_new_desktop_clients(),
+                         preferences->committed_auto_add_new_desktop_clients()),
+               groupText(preferences->has_committed_auto_add_new_mobile_clients(),
+                         preferences->committed_auto_add_new_mobile_clients()));
+}
+
+bool isSameDevice(const DB_User& client, const DB_User& reported)
+{
+    if (client.unique_machine_id.isEmpty() && client.serial_or_mac.isEmpty())
+        return true; // added by hand and never seen before
+    return client.unique_machine_id == reported.unique_machine_id &&
+           (client.serial_or_mac == reported.serial_or_mac || client.serial_or_mac.isEmpty() ||
+            reported.serial_or_mac.isEmpty());
+}
+
+} // namespace
+
+bool ServerDBCache::registerLogon(DB_User& user, const QString& version,
+                                  const RequestSender& sender)
+{
+    const QString key = user.name.toLower();
+    const DB_User client = pickClientRecordForName(m_clients.get()->byName, user);
+
+    if (client.id == 0) {
+        logRefusal("User %1 attempted to log on, but was denied because it is not in the database "
+                   "(commmittedautologin = %2, androidautologin = %3)",
+                   user.name);
+        if (dbObjectsGetIDByName(ZT::DatabaseMgr::getConnection(), user.name) != 0) {
+            logMessage(kLogInfo,
+                       "User %1 tried to log on ; autologin is true of either Android or Desktop "
+                       "Devices, but as the user is already in admin DB it means auto login has "
+                       "been set after the user has been added - so deny log in",
+                       user.name);
+            return false;
+        }
+        const std::lock_guard lock(m_cacheLock);
+        m_collected.newClientNameDB_UserMap.insert_or_assign(key, user);
+        logMessage(kLogDebug, "Adding user %1 to newClientNameDB_UserMap", key);
+        return false;
+    }
+
+    if (client.state == ZTIClient::State::Archived) {
+        user.state = client.state;
+        logRefusal("User %1 attempted to log on, but was denied because it is archived "
+                   "(committedautologin = %2, committedandroidautologin = %3)",
+                   user.name);
+        return false;
+    }
+
+    if (!isSameDevice(client, user)) {
+        const std::lock_guard lock(m_cacheLock);
+        m_collected.newClientNameDB_UserMap.insert_or_assign(key, user);
+        logMessage(kLogDebug, "Adding user %1 to newClientNameDB_UserMap for conflict detection",
+                   key);
+        logMessage(kLogDebug,
+                   "User %1 tried to log on, but a different user with the same name already "
+                   "exists.",
+                   user.name);
+        return false;
+    }
+
+    // Not earlier: a device that was given another device's name has to get as far as the conflict.
+    checkRequestUcgIdMatchesSignature(sender, client.ucg_id, user.unique_machine_id);
+
+    user.id = client.id;
+    user.ucg_id = client.ucg_id;
+    user.status = client.status;
+    user.state = client.state;
+    user.management_mode = client.management_mode;
+    user.name = client.name;
+    user.serial_or_mac = client.serial_or_mac;
+    {
+        const std::lock_guard lock(m_cacheLock);
+        user.needs_inventory_client =
+            client.needs_inventory_client &&
+            !m_collected.needsInventoryClientClearSet.contains(client.ucg_id) &&
+            !m_written.needsInventoryClientClearSet.contains(client.ucg_id);
+        m_clientVersions.try_emplace(client.ucg_id, parseVersion(version));
+        m_collected.loginMap.insert_or_assign(key, user);
+    }
+    logMessage(kLogDebug, "User %1 logged on with ID %2", user.name, user.ucg_id);
+    return true;
+}

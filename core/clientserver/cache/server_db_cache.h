@@ -1,0 +1,168 @@
+// What the client server keeps in memory so that requests never wait for the database: the clients,
+// and what is sent to all of them. Requests leave here what devices have reported; a cycle every
+// half minute writes that to the database and reads everything else anew.
+//
+// Any thread may call. What is handed out as a pointer is a snapshot: it stays as it is while a
+// cycle puts a newer one into its place, and it is never null.
+#pragma once
+
+#include "admindb/client_rows.h"
+#include "admindb/client_upgrades.h"
+#include "admindb/device_certificates.h"
+#include "admindb/filesets.h"
+#include "clientserver/request_sender.h"
+#include "runtime/snapshot.h"
+#include "runtime/version.h"
+
+#include <QElapsedTimer>
+#include <QObject>
+
+#include <deque>
+
+#include "zephtor/zt_gpb/KioskProtocol.pb.h"
+#include "zephtor/zt_gpb/ZTClientMessages.pb.h"
+#include "zephtor/zt_gpb/ZTServerMessages.pb.h"
+
+class ServerDBCache : public QObject {
+    Q_OBJECT
+public:
+    static ServerDBCache& instance();
+    ServerDBCache() = default;
+
+    // Clients
+
+    bool isKnownClient(ucgid_t id) const;
+    bool isClientLocked(ucgid_t id) const;
+    ZTIClient::State getState(ucgid_t id) const; // Invalid, with a line in the log, when unknown
+    bool isArchived(ucgid_t id) const { return getState(id) == ZTIClient::State::Archived; }
+    // Both throw std::out_of_range when there is none.
+    DB_User getAllowedUser(ucgid_t id) const;
+    ClientUpgradeInfo getCachedClientData(ucgid_t id) const;
+    // Whom a certificate belongs to; 0 for a stranger. The number is decimal.
+    ucgid_t certificateOwner(const QByteArray& serialNumber) const;
+
+    // Decides whether a device that describes itself as `user` is a client of ours. True completes
+    // the record with what is known of the client. False leaves the record as it is, except for the
+    // state of an archived client. Throws std::logic_error when the sender is another client.
+    bool registerLogon(DB_User& user, const QString& version, const RequestSender& sender);
+    // A device that waits for a place in the model.
+    void addNewClient(const DB_User& user);
+    // The inventory service has a record of the client now.
+    void clearNeedsInventoryClient(ucgid_t id);
+    // The client has been told its current name. Versions before 13.2.0 don't take it over.
+    void queuePriorNameClear(ucgid_t id);
+
+    // Sent to clients and boosters
+
+    std::shared_ptr<const gpb_kiosk::KioskCategoryResponse> getKioskCategories() const;
+    std::shared_ptr<const gpb_client::KioskFilesetInfoList> getKioskDownloadCounts() const;
+    // These hold the secret that opens the inventory service.
+    gpb_server::DjangoServerData getDjangoServerData() const;
+    gpb_server::DjangoServerData getMdmServerData() const;
+    qint32 getModelNumber() const { return m_modelNumber; }
+
+    // By id, as of the last published model.
+    std::shared_ptr<const NamesById> filesetNameHash() const { return m_filesetNames.get(); }
+    std::shared_ptr<const NamesById> filesetRevisionNameHash() const
+    {
+        return m_revisionNames.get();
+    }
+
+    // Exchange with the database
+
+    // What one cycle has written. Until it is told that this was committed it can give everything
+    // back to the cache, and does so when it is destroyed.
+    class Cycle {
+    public:
+        Cycle(Cycle&& other) noexcept : m_cache(std::exchange(other.m_cache, nullptr)) {}
+        Cycle& operator=(Cycle&&) = delete;
+        ~Cycle() { end(false); }
+
+        void committed() { end(true); }
+
+    private:
+        friend class ServerDBCache;
+        explicit Cycle(ServerDBCache* cache) : m_cache(cache) {}
+        void end(bool committed);
+
+        ServerDBCache* m_cache; // null: nothing was written, or it has ended
+    };
+
+    // Writes what has been collected and reads everything anew, inside the caller's transaction on
+    // this thread's connection:
+    //
+    //     ZT::DatabaseTransaction transaction("Admin DB: periodic checks", connection);
+    //     auto cycle = ServerDBCache::instance().syncData();
+    //     transaction.commit();
+    //     cycle.committed();
+    //
+    // Does nothing while the admin server changes the model, unless that has kept it waiting for
+    // half a minute: then it waits for the end of the change. One thread only.
+    [[nodiscard]] Cycle syncData();
+
+    // The next cycle reads also what only changes with the model.
+    void markModelChanged() { m_modelChanged = true; }
+    bool isModelChanged() const { return m_modelChanged; }
+
+    // Tells devices and the REST clients where the companion's services are.
+    void setMDMPreferences(const gpb_server::Preferences& preferences);
+    gpb_server::Preferences
+    applyPreferencesFromDatabase(const ZT::DatabaseConnectionPtr& connection);
+
+    // Runs tasks one after another on a thread of the pool.
+    void enqueueTask(std::function<void()> task);
+
+signals:
+    void newAutoUserCreated(const QString& device_id, ucgid_t ucgid);
+
+private:
+    // What devices have reported since the last cycle.
+    struct Collected {
+        std::unordered_map<QString, DB_User> loginMap; // by lower-case name
+        std::unordered_map<QString, DB_User> newClientNameDB_UserMap;
+        std::unordered_set<ucgid_t> needsInventoryClientClearSet;
+        std::unordered_set<ucgid_t> priorNameClearSet;
+
+        void addOlder(Collected&& older);
+    };
+
+    struct CompanionServers {
+        gpb_server::DjangoServerData inventory;
+        gpb_server::DjangoServerData mdm;
+    };
+
+    void readModelData(const ZT::DatabaseConnectionPtr& connection);
+    void writeCollected(const ZT::DatabaseConnectionPtr& connection);
+    void readClients(const ZT::DatabaseConnectionPtr& connection);
+    void processTaskQueue();
+
+    Snapshot<CachedClients> m_clients;
+    Snapshot<CertificateOwners> m_certificateOwners;
+    Snapshot<ClientUpgrades> m_clientUpgrades;
+    Snapshot<gpb_kiosk::KioskCategoryResponse> m_kioskCategories;
+    Snapshot<gpb_client::KioskFilesetInfoList> m_kioskDownloadCounts;
+    Snapshot<NamesById> m_filesetNames;
+    Snapshot<NamesById> m_revisionNames;
+    Snapshot<CompanionServers> m_companionServers;
+    std::atomic<qint32> m_modelNumber{0};
+    std::atomic<bool> m_modelChanged{true};
+
+    // Held for moments: never while asking the database or anybody else.
+    mutable std::mutex m_cacheLock;
+    Collected m_collected;
+    Collected m_written; // by a cycle that hasn't been committed yet; changed by its thread only
+    std::unordered_map<ucgid_t, VersionInfo> m_clientVersions; // of each client's first logon
+
+    // Of the cycle's thread
+    QElapsedTimer m_lastSync;
+    bool m_hasReadModel = false; // in a cycle that hasn't been committed yet
+
+    std::mutex m_taskQueueMutex;
+    std::deque<std::function<void()>> m_taskQueue;
+    bool m_taskQueueIdle = true;
+};
+
+// Whether new devices of this platform join the model by themselves.
+bool desktopAutoAddApplies(quint8 platform);
+// So many failures pause the upgrading of clients.
+int clientUpgradeErrorThreshold();

@@ -1,0 +1,160 @@
+#include "admindb/client_updates.h"
+#include "admindb/kiosk.h"
+#include "admindb/model_info.h"
+#include "clientserver/cache/server_db_cache.h"
+#include "runtime/db/database_mgr.h"
+#include "runtime/db/query.h"
+
+#include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
+
+namespace {
+
+constexpr int kLongestTryMs = 30'000;
+
+QString idList(const std::unordered_set<ucgid_t>& ids)
+{
+    QStringList texts;
+    for (const ucgid_t id : ids)
+        texts.append(QString::number(id));
+    return texts.join(QStringLiteral(", "));
+}
+
+void updateClients(const ZT::DatabaseConnectionPtr& connection, const char* assignment,
+                   const std::unordered_set<ucgid_t>& ids)
+{
+    ZT::DatabaseQuery query(
+        connection,
+        fillText("UPDATE admin.user SET %1 WHERE ucg_id = ANY(?::bigint[])", assignment));
+    query.addBindValue(ZT::idArray(ids));
+    query.exec();
+}
+
+// The rows that still belong to the client that logged on: since then it may have been removed, and
+// added again under another id.
+std::unordered_map<quint32, ucgid_t> currentRows(const ZT::DatabaseConnectionPtr& connection,
+                                                 const std::unordered_map<QString, DB_User>& logons)
+{
+    std::vector<quint32> ids;
+    ids.reserve(logons.size());
+    for (const auto& [name, user] : logons)
+        ids.push_back(user.id);
+    ZT::DatabaseQuery query(connection, "SELECT id, ucg_id FROM admin.user "
+                                        "WHERE new_user_flag = 0 AND id = ANY(?::bigint[])");
+    query.addBindValue(ZT::idArray(ids));
+    std::unordered_map<quint32, ucgid_t> rows;
+    while (query.next())
+        rows.emplace(query.valueUInt(0), query.valueULongLong(1));
+    return rows;
+}
+
+void writeLogons(const ZT::DatabaseConnectionPtr& connection,
+                 const std::unordered_map<QString, DB_User>& logons)
+{
+    if (logons.empty())
+        return;
+    const auto rows = currentRows(connection, logons);
+    for (const auto& [name, user] : logons) {
+        const auto row = rows.find(user.id);
+        if (row != rows.end() && row->second == user.ucg_id)
+            dbUserUpdateStatusForPrimaryKey(connection, user.id, true, user.ucg_id, user.ip_address,
+                                            user.platform, user.free_root_space, 0,
+                                            user.unique_machine_id);
+    }
+}
+
+// Devices that want to become clients, or that bear another client's name. Nothing enrols them yet.
+void handleNewClients(const std::unordered_map<QString, DB_User>& devices)
+{
+    if (!devices.empty())
+        logMessage(kLogInfo, "%1 devices that are no clients have tried to log on", devices.size());
+}
+
+} // namespace
+
+void ServerDBCache::Collected::addOlder(Collected&& older)
+{
+    // What is there already is newer, and stays.
+    loginMap.merge(older.loginMap);
+    newClientNameDB_UserMap.merge(older.newClientNameDB_UserMap);
+    needsInventoryClientClearSet.merge(older.needsInventoryClientClearSet);
+    priorNameClearSet.merge(older.priorNameClearSet);
+}
+
+void ServerDBCache::Cycle::end(bool committed)
+{
+    ServerDBCache* const cache = std::exchange(m_cache, nullptr);
+    if (!cache)
+        return;
+    if (std::exchange(cache->m_hasReadModel, false) && !committed)
+        cache->m_modelChanged = true;
+    const std::lock_guard lock(cache->m_cacheLock);
+    if (!committed)
+        cache->m_collected.addOlder(std::move(cache->m_written));
+    cache->m_written = {};
+}
+
+ServerDBCache::Cycle ServerDBCache::syncData()
+{
+    const bool mayWait = !m_lastSync.isValid() || m_lastSync.hasExpired(kLongestTryMs);
+    const unsigned flags = mayWait ? 0u : unsigned(ZT::DatabaseConnection::TryLock);
+    const auto connection = ZT::DatabaseMgr::getConnection();
+    if (!connection->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_SYNC_KEY, flags)) {
+        logMessage(kLogTrace, "%1 could not obtain lock, doing nothing", Q_FUNC_INFO);
+        return Cycle(nullptr);
+    }
+    logMessage(kLogTrace, "%1 lock obtained, running syncdata. (Flags=%2)", Q_FUNC_INFO, flags);
+    m_lastSync.start();
+
+    Cycle cycle(this);
+    if (m_modelChanged.exchange(false)) {
+        m_hasReadModel = true;
+        readModelData(connection);
+    }
+    m_clientUpgrades.set(dbClientUpgradeInfo(connection));
+    {
+        const std::lock_guard lock(m_cacheLock);
+        m_written = std::exchange(m_collected, {});
+    }
+    writeCollected(connection);
+    readClients(connection);
+    m_modelNumber = loadModelInfo();
+    logMessage(kLogDebug, "ServerDBCache::syncData() finished, found list of %1 allowed users",
+               m_clients.get()->records.size());
+    return cycle;
+}
+
+void ServerDBCache::readModelData(const ZT::DatabaseConnectionPtr& connection)
+{
+    m_kioskCategories.set(loadKioskCategories());
+    m_filesetNames.set(dbFilesetsGetNameHash(connection));
+    m_revisionNames.set(dbFilesetsGetRevisionNameHash(connection));
+}
+
+void ServerDBCache::writeCollected(const ZT::DatabaseConnectionPtr& connection)
+{
+    if (const auto& ids = m_written.needsInventoryClientClearSet; !ids.empty()) {
+        logMessage(kLogDebug, "clearing the needsInventoryClient flag to user(s) %1", idList(ids));
+        updateClients(connection, "needs_inventory_client = 0", ids);
+    }
+    if (const auto& ids = m_written.priorNameClearSet; !ids.empty()) {
+        logMessage(kLogInfo, "clearing priorName for user(s) %1", idList(ids));
+        updateClients(connection, "prior_name = NULL", ids);
+    }
+    applyPreferencesFromDatabase(connection);
+    logMessage(kLogDebug,
+               "ServerDBCache::syncData() started, writing status data (model: %1, login: %2, new "
+               "users: %3)",
+               getModelNumber(), m_written.loginMap.size(),
+               m_written.newClientNameDB_UserMap.size());
+    writeLogons(connection, m_written.loginMap);
+    handleNewClients(m_written.newClientNameDB_UserMap);
+}
+
+void ServerDBCache::readClients(const ZT::DatabaseConnectionPtr& connection)
+{
+    auto counts = dbUsersStatusGetKioskDownloadCounts(connection);
+    auto owners = dbCertificateOwners(connection);
+    m_clients.set(dbUsersGetUserCachedInfo(connection));
+    m_certificateOwners.set(std::move(owners));
+    m_kioskDownloadCounts.set(std::move(counts));
+}

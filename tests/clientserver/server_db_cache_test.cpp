@@ -1,0 +1,287 @@
+#include "clientserver/cache/server_db_cache.h"
+
+#include "clientserver/cache/preferences.h"
+#include "runtime/db/transaction.h"
+#include "support/database.h"
+#include "support/wait_for.h"
+
+#include <gtest/gtest.h>
+
+#include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
+
+#include <thread>
+
+namespace {
+
+class ServerCache : public testing::Test {
+protected:
+    ServerCache()
+    {
+        setPrefs({});
+        database.run(
+            "INSERT INTO admin.user (id, ucg_id, name, prior_name, unique_machine_id, "
+            "serial_or_mac, platform, state, management_mode, status, new_user_flag, "
+            "needs_inventory_client) VALUES "
+            "(1, 101, 'Lab-1', 'Old-1', 'M1', 'S1', 'W', 0, 1, 0, 0, 1),"
+            "(2, 102, 'Lab-2', NULL, NULL, NULL, 'W', 0, 0, 1, 0, 0),"
+            "(3, 103, 'Gone', NULL, 'M3', 'S3', 'W', 1, 0, 0, 0, 0);"
+            "INSERT INTO admin.user_clone_group (id, name, type) VALUES (500, 'Waiting', 13)");
+    }
+
+    void sync(bool commit = true)
+    {
+        ZT::DatabaseTransaction transaction("test", database.connection());
+        auto cycle = cache.syncData();
+        if (!commit)
+            return;
+        transaction.commit();
+        cycle.committed();
+    }
+
+    DB_User device(const char* name, const char* machineId, const char* serial = "")
+    {
+        DB_User user;
+        user.name = name;
+        user.unique_machine_id = machineId;
+        user.serial_or_mac = serial;
+        user.platform = 'W';
+        user.ip_address = QHostAddress("10.0.0.7");
+        return user;
+    }
+    bool logOn(DB_User user, const char* version = "14.0.0", const RequestSender& sender = kBooster)
+    {
+        return cache.registerLogon(user, version, sender);
+    }
+    QString addressOf(int row)
+    {
+        return database.read(QString("SELECT ip_address FROM admin.user WHERE id = %1").arg(row));
+    }
+
+    static inline const RequestSender kBooster{.speaksForOthers = true};
+    static inline const QString kAddress = "167772167";
+
+    TestDatabase database;
+    ServerDBCache cache;
+};
+
+} // namespace
+
+TEST_F(ServerCache, DecidesWhoMayLogOn)
+{
+    sync();
+    const struct {
+        const char* name;
+        const char* machineId;
+        const char* serial;
+        ucgid_t id; // 0: refused
+    } cases[] = {
+        {"LAB-1", "M1", "S1", 101}, {"lab-1", "M1", "", 101}, {"lab-1", "M1", "S9", 0},
+        {"lab-1", "M9", "S1", 0},   {"old-1", "M1", "", 101}, {"Lab-2", "any", "any", 102},
+        {"Gone", "M3", "S3", 0},    {"Waiting", "M4", "", 0}, {"new", "M5", "", 0},
+    };
+    for (const auto& c : cases) {
+        DB_User user = device(c.name, c.machineId, c.serial);
+        EXPECT_EQ(cache.registerLogon(user, "14.0", kBooster), c.id != 0) << c.name << c.machineId;
+        EXPECT_EQ(user.ucg_id, c.id) << c.name << c.machineId;
+    }
+    DB_User user = device("old-1", "M1");
+    EXPECT_TRUE(cache.registerLogon(user, "14.0", kBooster));
+    EXPECT_EQ(user.name, "Lab-1");
+    EXPECT_EQ(user.serial_or_mac, "S1");
+    EXPECT_EQ(user.management_mode, ZTIClient::ManagementMode::InventoryOnly);
+    EXPECT_TRUE(user.needs_inventory_client);
+
+    user = device("Gone", "M3");
+    EXPECT_FALSE(cache.registerLogon(user, "14.0", kBooster));
+    EXPECT_EQ(user.state, ZTIClient::State::Archived);
+}
+
+TEST_F(ServerCache, WritesLogonsOnceTheyAreCommitted)
+{
+    sync();
+    ASSERT_TRUE(logOn(device("Lab-1", "M1")));
+    sync(false);
+    EXPECT_EQ(addressOf(1), "0") << "rolled back";
+
+    // A newer report of the same device replaces what comes back from the failed cycle.
+    DB_User newer = device("Lab-1", "M1");
+    newer.ip_address = QHostAddress("10.0.0.8");
+    sync(false);
+    ASSERT_TRUE(logOn(newer));
+    ASSERT_TRUE(logOn(device("Lab-2", "M2", "S2")));
+    sync();
+    EXPECT_EQ(addressOf(1), "167772168");
+    EXPECT_EQ(addressOf(2), kAddress);
+    EXPECT_EQ(database.read("SELECT unique_machine_id FROM admin.user WHERE id = 2"), "M2");
+
+    database.run("UPDATE admin.user SET ip_address = 0");
+    sync();
+    EXPECT_EQ(addressOf(1), "0") << "nothing is written twice";
+}
+
+TEST_F(ServerCache, KeepsLogonsWhenTheConnectionIsLostInACycle)
+{
+    sync();
+    ASSERT_TRUE(logOn(device("Lab-1", "M1")));
+    EXPECT_ANY_THROW({
+        ZT::DatabaseTransaction transaction("test", database.connection());
+        auto cycle = cache.syncData();
+        database.killConnections();
+        transaction.commit();
+        cycle.committed();
+    });
+    sync();
+    EXPECT_EQ(addressOf(1), kAddress);
+}
+
+TEST_F(ServerCache, DoesNotBringBackAClientThatWasAddedAnew)
+{
+    sync();
+    ASSERT_TRUE(logOn(device("Lab-1", "M1")));
+    database.run("UPDATE admin.user SET ucg_id = 201 WHERE id = 1");
+    sync();
+    EXPECT_EQ(database.read("SELECT ucg_id FROM admin.user WHERE id = 1"), "201");
+    EXPECT_TRUE(cache.isKnownClient(201));
+    EXPECT_FALSE(cache.isKnownClient(101));
+}
+
+TEST_F(ServerCache, LeavesTheDatabaseAloneWhileTheModelChanges)
+{
+    sync();
+    ASSERT_TRUE(logOn(device("Lab-1", "M1")));
+    auto adminServer = ZT::DatabaseMgr::createConnection("admin server", false);
+    {
+        ZT::DatabaseTransaction change("change", adminServer);
+        ASSERT_TRUE(adminServer->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_SYNC_KEY));
+        sync();
+        EXPECT_EQ(addressOf(1), "0");
+    }
+    sync();
+    EXPECT_EQ(addressOf(1), kAddress);
+}
+
+TEST_F(ServerCache, ClearsWhatClientsHaveTakenNoticeOf)
+{
+    sync();
+    cache.queuePriorNameClear(101);
+    sync();
+    const auto priorName = [&] {
+        return database.read("SELECT coalesce(prior_name, 'none') FROM admin.user WHERE id = 1");
+    };
+    EXPECT_EQ(priorName(), "Old-1") << "its version isn't known";
+
+    ASSERT_TRUE(logOn(device("Lab-1", "M1"), "13.2.0"));
+    cache.queuePriorNameClear(101);
+    cache.clearNeedsInventoryClient(101);
+    DB_User user = device("Lab-1", "M1");
+    ASSERT_TRUE(cache.registerLogon(user, "13.2.0", kBooster));
+    EXPECT_FALSE(user.needs_inventory_client) << "not again before the cycle";
+    sync();
+    EXPECT_EQ(priorName(), "none");
+    EXPECT_EQ(database.read("SELECT needs_inventory_client FROM admin.user WHERE id = 1"), "0");
+
+    database.run("UPDATE admin.user SET prior_name = 'Old' WHERE id = 2");
+    ASSERT_TRUE(logOn(device("Lab-2", "M2"), "13.1.9"));
+    cache.queuePriorNameClear(102);
+    sync();
+    EXPECT_EQ(database.read("SELECT prior_name FROM admin.user WHERE id = 2"), "Old");
+}
+
+TEST_F(ServerCache, AnswersFromMemory)
+{
+    EXPECT_EQ(cache.getModelNumber(), 0);
+    EXPECT_EQ(cache.getState(101), ZTIClient::State::Invalid);
+    database.run(
+        "INSERT INTO admin.fileset (id, name) VALUES (7, 'Office');"
+        "INSERT INTO public.generic_clientavailablepackage (id, zephtor_client_version) "
+        "VALUES (1, '17.1');"
+        "INSERT INTO public.generic_genericclient (id, zephtor_id, state) VALUES (11, 101, 1);"
+        "INSERT INTO public.generic_genericdesktopclient (genericclient_ptr_id, upgrade_status, "
+        "available_custom_package_id) VALUES (11, 5, 1)");
+    sync();
+    EXPECT_TRUE(cache.isClientLocked(102));
+    EXPECT_FALSE(cache.isClientLocked(101));
+    EXPECT_TRUE(cache.isArchived(103));
+    EXPECT_EQ(cache.getAllowedUser(101).name, "Lab-1");
+    EXPECT_THROW(cache.getAllowedUser(9), std::out_of_range);
+    EXPECT_EQ(cache.filesetNameHash()->at(7), "Office");
+    EXPECT_EQ(cache.getKioskCategories()->categories_size(), 8);
+    const ClientUpgradeInfo upgrade = cache.getCachedClientData(101);
+    EXPECT_EQ(upgrade.customPackage.clientVersion, "17.1");
+    EXPECT_EQ(upgrade.publicPackage.clientVersion, "");
+    EXPECT_EQ(upgrade.upgrade_status, 5);
+    EXPECT_TRUE(upgrade.archived);
+    EXPECT_THROW(cache.getCachedClientData(102), std::out_of_range);
+
+    // Names change with the model only.
+    database.run("UPDATE admin.fileset SET name = 'Office 2'");
+    sync();
+    EXPECT_EQ(cache.filesetNameHash()->at(7), "Office");
+    cache.markModelChanged();
+    sync(false);
+    EXPECT_TRUE(cache.isModelChanged()) << "the next cycle has to do it again";
+    sync();
+    EXPECT_EQ(cache.filesetNameHash()->at(7), "Office 2");
+}
+
+TEST_F(ServerCache, TellsWhereTheServicesAre)
+{
+    gpb_server::Preferences preferences;
+    preferences.mutable_mdm()->set_host("mdm.example");
+    preferences.mutable_mdm()->set_server_ssl_port(1443);
+    preferences.mutable_mdm()->set_admin_ssl_port(1445);
+    preferences.mutable_inventorysettings()->set_host("inventory.example");
+    cache.setMDMPreferences(preferences);
+    EXPECT_EQ(cache.getMdmServerData().host(), "mdm.example");
+    EXPECT_EQ(cache.getMdmServerData().server_ssl_port(), 1443);
+    EXPECT_EQ(cache.getDjangoServerData().host(), "inventory.example");
+
+    preferences.mutable_mdm()->clear_host();
+    cache.setMDMPreferences(preferences);
+    EXPECT_EQ(cache.getMdmServerData().host(), "localhost");
+}
+
+TEST_F(ServerCache, ProvesWhoASenderIs)
+{
+    database.run(
+        "INSERT INTO public.generic_genericclient (id, zephtor_id) VALUES (11, 101), (12, 102);"
+        "INSERT INTO public.ztauth_clientcertificate (client_id, serial_number, pem_data) VALUES "
+        "(11, 1234567890123456789012345678901234567890, ''), (12, 5, ''), (NULL, 6, '')");
+    sync();
+    EXPECT_EQ(cache.certificateOwner("1234567890123456789012345678901234567890"), 101u);
+    EXPECT_EQ(cache.certificateOwner("6"), 0u);
+
+    const auto isAccepted = [&](const RequestSender& sender) {
+        try {
+            return logOn(device("Lab-1", "M1"), "14.0", sender);
+        } catch (const std::logic_error&) {
+            return false;
+        }
+    };
+    EXPECT_TRUE(isAccepted({.provenId = 101}));
+    EXPECT_FALSE(isAccepted({.provenId = 102, .serialNumber = "5"}));
+    EXPECT_TRUE(isAccepted({.serialNumber = "6", .machineId = "M1"})) << "no client yet";
+    EXPECT_FALSE(isAccepted({.serialNumber = "6", .machineId = "M2"}));
+
+    // Removed and added again since the certificate was looked at.
+    database.run("UPDATE public.generic_genericclient SET zephtor_id = 101 WHERE id = 12");
+    EXPECT_TRUE(isAccepted({.provenId = 102, .serialNumber = "5"}));
+
+    // Two devices of one name are a conflict to resolve, whoever they are.
+    EXPECT_NO_THROW(logOn(device("Lab-1", "M9"), "14.0", {.provenId = 102, .serialNumber = "7"}));
+}
+
+TEST_F(ServerCache, RunsTasksInTheirOrder)
+{
+    std::vector<int> order;
+    std::atomic<int> done = 0;
+    for (int i = 0; i < 50; ++i)
+        cache.enqueueTask([&, i] {
+            order.push_back(i);
+            ++done;
+            if (i == 3)
+                throw std::runtime_error("one that fails");
+        });
+    ASSERT_TRUE(waitFor([&] { return done == 50; }));
+    EXPECT_TRUE(std::ranges::is_sorted(order));
+}
