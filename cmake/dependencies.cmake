@@ -5,6 +5,7 @@ find_package(Threads REQUIRED)
 find_package(Qt6 6.4 REQUIRED COMPONENTS Core Network Concurrent)
 find_package(Protobuf REQUIRED)
 find_package(prometheus-cpp CONFIG REQUIRED COMPONENTS core pull push)
+find_package(ZLIB REQUIRED)
 find_package(GTest REQUIRED)
 
 # ML-KEM and ML-DSA need OpenSSL 3.5. Where the system has an older one, `./dev setup` puts its

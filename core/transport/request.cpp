@@ -175,6 +175,12 @@ int readBoosterRequest(QIODevice& device, BoosterRequest& request)
     return request.readFromStream(stream);
 }
 
+bool peekBoosterRequest(QIODevice& device, BoosterRequest& request)
+{
+    QDataStream stream(device.peek(BoosterRequest::kSize));
+    return request.readFromStream(stream) == BoosterRequest::kSize;
+}
+
 bool isAllowedOverNats(quint32 code)
 {
     const RequestKind* kind = findRequestKind(code);

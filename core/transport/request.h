@@ -84,6 +84,8 @@ struct BoosterRequest {
 };
 
 int readBoosterRequest(QIODevice& device, BoosterRequest& request);
+// The header that the device holds, left where it is; false while it isn't whole.
+bool peekBoosterRequest(QIODevice& device, BoosterRequest& request);
 
 // What a request code's kind decides, as bits.
 constexpr unsigned kVersion2Reply = 1;      // the answer starts with a version-2 reply header

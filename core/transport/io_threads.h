@@ -1,0 +1,94 @@
+// The threads that accepted connections live on. Each has an event loop and serves many sockets;
+// some are reserved for the high-priority port.
+#pragma once
+
+#include "transport/ssl_socket.h"
+
+#include <QMutex>
+#include <QThread>
+
+#include <atomic>
+
+namespace ZT {
+
+// An accepted descriptor on its way to its socket. Closed unless somebody takes it.
+class AcceptedConnection {
+public:
+    explicit AcceptedConnection(qintptr descriptor) : m_descriptor(descriptor) {}
+    ~AcceptedConnection();
+    AcceptedConnection(AcceptedConnection&& other) noexcept
+        : m_descriptor(std::exchange(other.m_descriptor, -1))
+    {}
+    AcceptedConnection& operator=(AcceptedConnection&&) = delete;
+
+    qintptr descriptor() const { return m_descriptor; }
+    qintptr take() { return std::exchange(m_descriptor, -1); }
+
+private:
+    qintptr m_descriptor;
+};
+
+// Makes the sockets of one thread and owns them until somebody else takes or deletes them.
+class SocketCreator : public QObject {
+    Q_OBJECT
+
+public:
+    void createServerSocket(AcceptedConnection connection, ConnectionPlace place,
+                            SslSocketMode mode, ZtFunctorBase* functor);
+
+signals:
+    void sslConnectionRejected();
+};
+
+class IOThread : public QThread {
+    Q_OBJECT
+
+public:
+    explicit IOThread(int number);
+    ~IOThread() override;
+
+    // Null on any other thread.
+    static IOThread* current() { return qobject_cast<IOThread*>(QThread::currentThread()); }
+
+    SocketCreator* creator() const { return m_creator; }
+
+    // Whether a request is being handled. Any thread may ask.
+    bool isBusy() const { return m_busy; }
+    void setBusy(bool busy) { m_busy = busy; }
+
+    // How long requests have held the thread so far, in milliseconds; for the thread itself.
+    qint64 busyTime() const { return m_busyTime; }
+    void addBusyTime(qint64 msecs) { m_busyTime += msecs; }
+
+private:
+    SocketCreator* const m_creator; // lives on the thread and goes with its end
+    std::atomic<bool> m_busy{false};
+    qint64 m_busyTime = 0;
+};
+
+class IOThreadMgr : public QObject {
+    Q_OBJECT
+
+public:
+    IOThreadMgr(uint ioThreadCount, uint dedicatedHighPriorityIoThreadCount, QObject* parent);
+    ~IOThreadMgr() override;
+
+    void assignSocket(AcceptedConnection connection, ConnectionPlace place, SslSocketMode mode,
+                      bool highPriority, ZtFunctorBase* functor);
+
+    // The thread that a descriptor belongs to, or an idle one in its place. Null when there is no
+    // thread for this port: its sockets then live on the listener's thread.
+    IOThread* pickThread(qintptr descriptor, bool highPriority) const;
+
+    const std::vector<std::unique_ptr<IOThread>>& threads() const { return m_threads; }
+
+signals:
+    void sslConnectionRejected();
+
+private:
+    SocketCreator m_creator;
+    std::vector<std::unique_ptr<IOThread>> m_threads; // the dedicated ones first
+    const size_t m_dedicatedCount;
+};
+
+} // namespace ZT

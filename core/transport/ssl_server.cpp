@@ -1,0 +1,215 @@
+#include "transport/ssl_server.h"
+
+#include "runtime/log.h"
+#include "runtime/metrics.h"
+#include "runtime/quit_flag.h"
+#include "runtime/singleton.h"
+#include "transport/worker_pool.h"
+
+#include <QCoreApplication>
+#include <QTimerEvent>
+
+namespace ZT {
+
+namespace {
+
+constexpr int kBacklog = 512;
+constexpr int kRetryMs = 200;
+constexpr int kLongestPauseMs = 10 * 60 * 1000;
+
+void showListening(bool listening)
+{
+    static Monitoring::Gauge gauge("tcp_is_listening",
+                                   "indicator showing if service is listening for new requests");
+    gauge.set(listening);
+}
+
+} // namespace
+
+class Acceptor::TcpServer : public QTcpServer {
+public:
+    explicit TcpServer(std::function<void(qintptr)> newSocket) : m_newSocket(std::move(newSocket))
+    {
+        setListenBacklogSize(kBacklog);
+    }
+
+    // Qt's own calls need a socket that listens.
+    void setAccepting(bool accepting)
+    {
+        if (!isListening())
+            return;
+        if (accepting)
+            resumeAccepting();
+        else
+            QTcpServer::pauseAccepting();
+    }
+
+protected:
+    void incomingConnection(qintptr descriptor) override { m_newSocket(descriptor); }
+
+private:
+    const std::function<void(qintptr)> m_newSocket;
+};
+
+Acceptor::Acceptor(uint ioThreadCount, uint dedicatedHighPriorityIoThreadCount, SslSocketMode mode,
+                   ZtFunctorBase* functor, QObject* parent)
+    : QObject(parent), m_mode(mode), m_functor(functor),
+      m_sslServer(new TcpServer([this](qintptr descriptor) { accept(descriptor, false); })),
+      m_prioritySslServer(new TcpServer([this](qintptr descriptor) { accept(descriptor, true); })),
+      m_ioThreads(ioThreadCount, dedicatedHighPriorityIoThreadCount, this)
+{
+    connect(&m_ioThreads, &IOThreadMgr::sslConnectionRejected, this,
+            &Acceptor::sslConnectionRejected);
+    for (const auto* server : {m_sslServer.get(), m_prioritySslServer.get()})
+        connect(server, &QTcpServer::acceptError, this, &Acceptor::retryLater);
+    ConnectionPlace::setListener([this] {
+        if (m_checkWanted.exchange(false))
+            QMetaObject::invokeMethod(this, &Acceptor::checkNotifiers, Qt::QueuedConnection);
+    });
+}
+
+Acceptor::~Acceptor()
+{
+    ConnectionPlace::setListener(nullptr);
+}
+
+bool Acceptor::listen(quint16 sslPort, quint16 highPriorityPort)
+{
+    const auto listenOn = [](TcpServer& server, quint16 port) {
+        if (server.listen(QHostAddress::Any, port))
+            return true;
+        logMessage(kLogFatal, "Can't listen on port %1: %2", port, server.errorString());
+        return false;
+    };
+    if (!listenOn(*m_sslServer, sslPort) || !listenOn(*m_prioritySslServer, highPriorityPort))
+        return false;
+    checkNotifiers();
+    return true;
+}
+
+quint16 Acceptor::sslPort() const
+{
+    return m_sslServer->serverPort();
+}
+
+quint16 Acceptor::highPriorityPort() const
+{
+    return m_prioritySslServer->serverPort();
+}
+
+void Acceptor::accept(qintptr descriptor, bool highPriority)
+{
+    if (highPriority) {
+        logMessage(kLogTrace, "Incoming connection on dedicated high priority SSL port");
+        m_ioThreads.assignSocket(AcceptedConnection(descriptor), {}, m_mode, true, m_functor);
+        return;
+    }
+    logMessage(kLogTrace, "Incoming connection on SSL port");
+    m_waiting.emplace_back(descriptor);
+    checkNotifiers();
+}
+
+bool Acceptor::checkNotifiers()
+{
+    const auto hasRoom = [] {
+        return static_cast<quint64>(ConnectionPlace::taken()) <
+               SslServer::instance().maxConnections();
+    };
+    // Asked for before the count is read: a place that becomes free in between calls again.
+    m_checkWanted = true;
+    bool room = hasRoom();
+    while (room && !m_paused && !m_waiting.empty()) {
+        AcceptedConnection connection = std::move(m_waiting.front());
+        m_waiting.pop_front();
+        m_ioThreads.assignSocket(std::move(connection), {}, m_mode, false, m_functor);
+        room = hasRoom();
+    }
+    if (room)
+        m_checkWanted = false;
+    m_sslServer->setAccepting(room && !m_paused);
+    showListening(room && !m_paused);
+    return room;
+}
+
+void Acceptor::pauseAccepting(bool pause)
+{
+    m_paused = pause;
+    if (pause)
+        m_pauseTimer.start(kLongestPauseMs, this);
+    else
+        m_pauseTimer.stop();
+    m_prioritySslServer->setAccepting(!pause);
+    checkNotifiers();
+}
+
+// Qt stops accepting for good after an error, such as too many open files.
+void Acceptor::retryLater(QAbstractSocket::SocketError error)
+{
+    logMessage(kLogWarn, "A connection could not be accepted, trying again: error %1", error);
+    m_retryTimer.start(kRetryMs, this);
+}
+
+void Acceptor::timerEvent(QTimerEvent* event)
+{
+    if (event->timerId() == m_retryTimer.timerId()) {
+        m_retryTimer.stop();
+        m_prioritySslServer->setAccepting(!m_paused);
+        checkNotifiers();
+    } else if (event->timerId() == m_pauseTimer.timerId()) {
+        m_pauseTimer.stop();
+        if (isQuitRequested())
+            return;
+        logMessage(kLogWarn, "Nobody has ended the pause of new connections, accepting them again");
+        pauseAccepting(false);
+    } else {
+        QObject::timerEvent(event);
+    }
+}
+
+SslServer& SslServer::instance()
+{
+    static SslServer* const server = [] {
+        auto* created = new SslServer;
+        moveSingletonToMainThread(created);
+        qAddPostRoutine([] { instance().shutdown(); });
+        return created;
+    }();
+    return *server;
+}
+
+bool SslServer::init(uint ioThreadCount, uint dedicatedHighPriorityIoThreadCount,
+                     std::unique_ptr<ZtFunctorBase> functor, quint16 sslPort,
+                     quint16 highPriorityPort, SslSocketMode mode)
+{
+    if (!functor) {
+        logMessage(kLogFatal, "Calling SslServer::init() with no functor set");
+        return false;
+    }
+    m_acceptor.reset();
+    m_functor = std::move(functor);
+    WorkerThreadPool::raiseOpenFileLimit();
+    m_acceptor = std::make_unique<Acceptor>(ioThreadCount, dedicatedHighPriorityIoThreadCount, mode,
+                                            m_functor.get());
+    connect(m_acceptor.get(), &Acceptor::sslConnectionRejected, this, [this] {
+        ++m_rejectedConnections;
+        emit sslConnectionRejected();
+    });
+    return m_acceptor->listen(sslPort, highPriorityPort);
+}
+
+void SslServer::shutdown()
+{
+    m_acceptor.reset();
+    WorkerThreadPool::stop();
+    m_functor.reset();
+}
+
+bool SslServer::pauseAccepting(bool pause)
+{
+    if (!m_acceptor)
+        return false;
+    m_acceptor->pauseAccepting(pause);
+    return true;
+}
+
+} // namespace ZT

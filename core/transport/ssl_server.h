@@ -1,0 +1,106 @@
+// The client server's listeners: the normal port, whose connections are counted against a cap, and
+// the high-priority port, which has none.
+//
+// Everything here belongs to the thread that calls init(), which needs an event loop; the
+// connections themselves live on IO threads.
+#pragma once
+
+#include "transport/io_threads.h"
+
+#include <QTcpServer>
+
+#include <atomic>
+#include <deque>
+#include <memory>
+
+namespace ZT {
+
+class Acceptor : public QObject {
+    Q_OBJECT
+
+public:
+    // Hands each accepted descriptor on; nothing waits in Qt's own list.
+    class TcpServer;
+
+    Acceptor(uint ioThreadCount, uint dedicatedHighPriorityIoThreadCount, SslSocketMode mode,
+             ZtFunctorBase* functor, QObject* parent = nullptr);
+    ~Acceptor() override;
+
+    // On every address. Port 0 takes a free one.
+    bool listen(quint16 sslPort, quint16 highPriorityPort);
+    quint16 sslPort() const;
+    quint16 highPriorityPort() const;
+
+    // Stops or resumes both ports on purpose; sockets that close in the meantime change nothing.
+    // A pause ends by itself after ten minutes, unless the process is quitting.
+    void pauseAccepting(bool pause);
+
+    // Compares the process's connections with the cap: accepts again, starting with those that
+    // wait already, or stops accepting. Returns whether there is room.
+    bool checkNotifiers();
+
+signals:
+    void sslConnectionRejected();
+
+protected:
+    void timerEvent(QTimerEvent* event) override;
+
+private:
+    void accept(qintptr descriptor, bool highPriority);
+    void retryLater(QAbstractSocket::SocketError error);
+
+    const SslSocketMode m_mode;
+    ZtFunctorBase* const m_functor;
+    std::unique_ptr<TcpServer> m_sslServer;
+    std::unique_ptr<TcpServer> m_prioritySslServer;
+    IOThreadMgr m_ioThreads;
+
+    // Accepted beyond the cap: the system hands over its whole backlog at once.
+    std::deque<AcceptedConnection> m_waiting;
+    std::atomic<bool> m_checkWanted{false};
+
+    bool m_paused = false;
+    QBasicTimer m_pauseTimer;
+    QBasicTimer m_retryTimer;
+};
+
+class SslServer : public QObject {
+    Q_OBJECT
+
+public:
+    // Lives until the process is gone; shuts down with the application object.
+    static SslServer& instance();
+
+    // Replaces what an earlier call has started. `functor` handles the requests of both ports.
+    // False, with a line in the log, when a port can't be had.
+    [[nodiscard]] bool init(uint ioThreadCount, uint dedicatedHighPriorityIoThreadCount,
+                            std::unique_ptr<ZtFunctorBase> functor, quint16 sslPort,
+                            quint16 highPriorityPort, SslSocketMode mode = SslSocketMode::Usual);
+    // Ends all connections and waits for the threads that serve them.
+    void shutdown();
+
+    // False while there is nothing to pause.
+    bool pauseAccepting(bool pause);
+
+    const Acceptor* acceptor() const { return m_acceptor.get(); }
+
+    // For the normal port; all sockets of the process count.
+    void setMaxConnections(quint64 count) { m_maxConnections = count; }
+    quint64 maxConnections() const { return m_maxConnections; }
+
+    // Peers that the handshake or the look at their certificate has refused.
+    int rejectedConnections() const { return m_rejectedConnections; }
+
+signals:
+    void sslConnectionRejected();
+
+private:
+    SslServer() = default;
+
+    std::unique_ptr<ZtFunctorBase> m_functor; // outlives the acceptor, whose threads call it
+    std::unique_ptr<Acceptor> m_acceptor;
+    quint64 m_maxConnections = 100;
+    int m_rejectedConnections = 0;
+};
+
+} // namespace ZT

@@ -1,0 +1,483 @@
+#include "transport/ssl_socket.h"
+
+#include "runtime/log.h"
+#include "runtime/metrics.h"
+#include "runtime/quit_flag.h"
+#include "transport/io_threads.h"
+#include "transport/server_identity.h"
+#include "transport/tls_settings.h"
+
+#include <QCoreApplication>
+#include <QMetaEnum>
+#include <QTimerEvent>
+
+#include <zlib.h>
+
+#include <atomic>
+#include <thread>
+
+namespace ZT {
+
+namespace {
+
+constexpr qint64 kChunkSize = 512 * 1024;
+constexpr int kGoodByeMs = 1000;
+// What one peer can make us keep in memory: the largest request and its header.
+constexpr qint64 kReadBufferSize = qint64{kMaxFrameSize} + BoosterRequest::kSize;
+// Requests that held the thread for less than this can't have cost another peer its chance.
+constexpr qint64 kNoticeableBusyMs = 250;
+
+// Made when the first socket is, thus after the process has named its metrics.
+struct SocketMetrics {
+    Monitoring::Gauge active{"tcp_active_connections", "number of active connections"};
+    Monitoring::Counter received{"tcp_received_bytes_total", "total bytes received"};
+    Monitoring::Counter transmitted{"tcp_transmitted_bytes_total", "total bytes transsmitted"};
+    Monitoring::Counter encrypted{"connection_encrypted_total",
+                                  "connections that completed the TLS handshake",
+                                  {{"peer_address", ""}, {"host_name", ""}}};
+
+    static SocketMetrics& instance()
+    {
+        static auto* const metrics = new SocketMetrics;
+        return *metrics;
+    }
+};
+
+// The labels of peers stay empty and the error is a code's name: a scan can't add time series.
+void countError(QAbstractSocket::SocketError error)
+{
+    thread_local std::map<int, Monitoring::Counter> counters;
+    auto counter = counters.find(error);
+    if (counter == counters.end()) {
+        const char* name = QMetaEnum::fromType<QAbstractSocket::SocketError>().valueToKey(error);
+        const Monitoring::Labels labels{
+            {"peer_address", ""}, {"host_name", ""}, {"error", name ? name : "UnknownSocketError"}};
+        counter = counters
+                      .try_emplace(error, "connection_error_total",
+                                   "error while creating socket connection", labels)
+                      .first;
+    }
+    counter->second.increment();
+}
+
+quint64 nextSocketId()
+{
+    static std::atomic<quint64> last{0};
+    return ++last;
+}
+
+// Waits for data end when the application does.
+void connectQuitHook()
+{
+    static std::atomic<bool> connected{false};
+    if (const auto* application = QCoreApplication::instance();
+        application && !connected.exchange(true))
+        QObject::connect(application, &QCoreApplication::aboutToQuit, &requestQuit);
+}
+
+QString addressOf(const SslSocket* socket)
+{
+    return QString::number(reinterpret_cast<quintptr>(socket), 16);
+}
+
+} // namespace
+
+SocketTimes& socketTimes()
+{
+    static SocketTimes times;
+    return times;
+}
+
+SslSocket::SslSocket(SslSocketMode mode, bool accepted, bool keepAfterTimeout,
+                     ConnectionPlace place)
+    : m_place(std::move(place)), m_socketId(nextSocketId())
+{
+    SocketMetrics::instance().active.increment();
+    connectQuitHook();
+    applyTlsCipherList(*this);
+    connect(this, &QSslSocket::errorOccurred, this, &SslSocket::handleSocketError);
+    connect(this, &QSslSocket::encrypted, this, &SslSocket::handleEncrypted);
+    connect(this, &QSslSocket::readyRead, this, [this] {
+        m_lastActivity.start();
+        look();
+    });
+    if (isLogLevelEnabled(kLogTrace)) {
+        connect(this, &QSslSocket::connected, this,
+                [] { logMessage(kLogTrace, "SslSocket::handleConnected"); });
+        connect(this, &QSslSocket::modeChanged, this, [](SslMode newMode) {
+            logMessage(kLogTrace, "SslSocket::handleSslModeChanged: %1", newMode);
+        });
+    }
+    if (mode == SslSocketMode::DiscardAfterEnd)
+        connect(this, &QSslSocket::readChannelFinished, this,
+                &SslSocket::removeDataOnChannelFinished, Qt::QueuedConnection);
+    if (!keepAfterTimeout)
+        setKeepAfterTimeout(false);
+    if (accepted) {
+        setReadBufferSize(kReadBufferSize);
+        connect(this, &QSslSocket::disconnected, this, &SslSocket::look);
+        waitForRequest(socketTimes().firstData);
+    }
+}
+
+SslSocket::~SslSocket()
+{
+    if (m_gone)
+        *m_gone = true;
+    disconnect(this, nullptr, this, nullptr); // the base class may still tell of its end
+    SocketMetrics::instance().active.decrement();
+    if (isLogLevelEnabled(kLogTrace))
+        logMessage(kLogTrace, "[%1] Socket: %2 descriptor: %3. m_nSocketCount: %4", "~SslSocket",
+                   addressOf(this), socketDescriptor(), ConnectionPlace::taken() - 1);
+}
+
+void SslSocket::setFunctor(ZtFunctorBase* functor)
+{
+    m_functor = functor;
+    look();
+}
+
+void SslSocket::setKeepAfterTimeout(bool keep)
+{
+    if (keep)
+        disconnect(this, &SslSocket::connectionTimeout, this, &QObject::deleteLater);
+    else
+        connect(this, &SslSocket::connectionTimeout, this, &QObject::deleteLater,
+                Qt::UniqueConnection);
+}
+
+void SslSocket::setStaleCheck(bool on)
+{
+    m_staleCheck = on;
+    if (on)
+        m_staleTimer.start(socketTimes().staleCheck, this);
+}
+
+void SslSocket::refuse()
+{
+    m_functor = nullptr;
+    QMetaObject::invokeMethod(this, &SslSocket::closeForTimeout, Qt::QueuedConnection);
+}
+
+void SslSocket::handOver(QThread* thread)
+{
+    m_functor = nullptr;
+    m_handling = false;
+    m_requestTimer.stop();
+    m_staleTimer.stop();
+    if (bool* gone = std::exchange(m_gone, nullptr))
+        *gone = true;
+    setParent(nullptr);
+    moveToThread(thread);
+}
+
+// Asks for a look at what has come, once the event loop runs: never inside the signal that told of
+// it, nor while a handler reads.
+void SslSocket::look()
+{
+    if (m_functor && !std::exchange(m_lookPosted, true))
+        QMetaObject::invokeMethod(this, &SslSocket::handleReadyRead, Qt::QueuedConnection);
+}
+
+void SslSocket::handleReadyRead()
+{
+    m_lookPosted = false;
+    if (!m_functor || m_handling)
+        return;
+    const qint64 available = bytesAvailable();
+    BoosterRequest request;
+    if (peekBoosterRequest(*this, request)) {
+        // What isn't a request is its handler's to refuse.
+        const quint32 payload = request.isValid() ? request.payloadSize() : 0;
+        if (payload > kMaxFrameSize) {
+            logMessage(kLogFatal, "Request %1 from %2 announces %3 bytes, closing the connection",
+                       requestKindName(request.type), describeSocket(*this), payload);
+            return closeForTimeout();
+        }
+        if (available >= qint64{BoosterRequest::kSize} + payload)
+            return handleRequest();
+    }
+    if (state() != ConnectedState || m_failed)
+        closeForTimeout();
+    else if (available > 0 && !std::exchange(m_requestBegun, true))
+        waitForRequest(socketTimes().wholeRequest);
+}
+
+void SslSocket::handleRequest()
+{
+    m_requestTimer.stop();
+    m_requestBegun = false;
+    m_handling = true;
+    bool gone = false;
+    m_gone = &gone;
+    IOThread* const thread = IOThread::current();
+    QElapsedTimer clock;
+    clock.start();
+    if (thread)
+        thread->setBusy(true);
+    try {
+        m_functor->invoke(kRequestWaiting, this);
+    } catch (const std::exception& error) {
+        logMessage(kLogFatal, "Exception while handling a request: %1", error.what());
+        if (!gone)
+            refuse();
+    } catch (...) {
+        logMessage(kLogFatal, "Unknown exception while handling a request");
+        if (!gone)
+            refuse();
+    }
+    if (thread) {
+        thread->setBusy(false);
+        thread->addBusyTime(clock.elapsed());
+    }
+    if (gone)
+        return;
+    m_gone = nullptr;
+    m_handling = false;
+    look(); // the next request may be there already, or the peer gone
+}
+
+void SslSocket::waitForRequest(int msecs)
+{
+    const IOThread* thread = IOThread::current();
+    m_busyBefore = thread ? thread->busyTime() : 0;
+    m_extended = false;
+    m_requestTimer.start(msecs, this);
+}
+
+void SslSocket::timerEvent(QTimerEvent* event)
+{
+    if (event->timerId() == m_requestTimer.timerId()) {
+        // The peer's bytes may have waited for a thread that was held by other requests: then it
+        // gets the same time once more.
+        const IOThread* thread = IOThread::current();
+        const bool busy = thread && thread->busyTime() - m_busyBefore > kNoticeableBusyMs;
+        if (!busy || std::exchange(m_extended, true))
+            closeForTimeout();
+    } else if (event->timerId() == m_staleTimer.timerId()) {
+        if (!m_staleCheck)
+            m_staleTimer.stop();
+        else if (!m_handling && m_lastActivity.hasExpired(socketTimes().staleAfter))
+            closeForTimeout();
+    } else {
+        QSslSocket::timerEvent(event);
+    }
+}
+
+void SslSocket::closeForTimeout()
+{
+    if (isLogLevelEnabled(kLogTrace))
+        logMessage(kLogTrace, "[%1] Closing stale socket %2 id=%3 descriptor %4", __func__,
+                   addressOf(this), m_socketId, socketDescriptor());
+    m_functor = nullptr;
+    m_requestTimer.stop();
+    m_staleTimer.stop();
+    close();
+    emit connectionTimeout();
+    disconnect();
+}
+
+void SslSocket::closeAndDeleteSocket(SslSocket*& socket)
+{
+    if (!socket)
+        return;
+    if (isLogLevelEnabled(kLogTrace))
+        logMessage(kLogTrace, "[%1], socket to delete: %2 descriptor %3", __func__,
+                   addressOf(socket), socket->socketDescriptor());
+    socket->m_functor = nullptr;
+    socket->disconnect();
+    // Bytes that didn't leave in time are given up, but a peer that took them all learns that
+    // nothing is missing.
+    if (socket->isEncrypted() && !socket->bytesToWrite() && !socket->encryptedBytesToWrite()) {
+        socket->disconnectFromHost();
+        if (socket->state() != UnconnectedState)
+            socket->waitForDisconnected(kGoodByeMs);
+    }
+    socket->close();
+    socket->deleteLater();
+    socket = nullptr;
+}
+
+void SslSocket::removeDataOnChannelFinished()
+{
+    m_requestTimer.stop();
+    if (const qint64 count = bytesAvailable(); count > 0 && !m_handling) {
+        readAll();
+        logMessage(kLogTrace, "[%1] Removed %2 bytes from the finished channel, socketId: %3",
+                   __func__, count, m_socketId);
+    }
+}
+
+void SslSocket::handleSocketError(QAbstractSocket::SocketError error)
+{
+    if (error == SocketTimeoutError) // a step of waitForReadyRead
+        return;
+    if (isLogLevelEnabled(kLogDebug)) {
+        if (error == RemoteHostClosedError)
+            logMessage(kLogDebug, "SslSocket - QAbstractSocket::RemoteHostClosed. %1",
+                       describeSocket(*this));
+        else
+            logMessage(kLogDebug, "SslSocket::handleSocketError(). Socket:%1. Error:%2. Adddr:%3",
+                       addressOf(this), errorString(), describeSocket(*this));
+    }
+    countError(error);
+    closeSocketAfterError();
+}
+
+// Not every error ends the connection by itself.
+void SslSocket::closeSocketAfterError()
+{
+    if (bytesAvailable() > 0)
+        return;
+    m_failed = true;
+    look();
+}
+
+void SslSocket::handleEncrypted()
+{
+    SocketMetrics::instance().encrypted.increment();
+    logMessage(kLogTrace, "SslSocket::handleEncrypted");
+}
+
+void SslSocket::connectToHost(const QString& host, quint16 port, OpenMode mode,
+                              NetworkLayerProtocol protocol)
+{
+    m_lastActivity.start();
+    QSslSocket::connectToHost(host, port, mode, protocol);
+}
+
+bool SslSocket::waitForReadyRead(int msecs)
+{
+    for (int steps = std::max(msecs / 1000, 1); msecs == -1 || steps > 0; --steps) {
+        if (QSslSocket::waitForReadyRead(1000))
+            return true;
+        if (state() != ConnectedState || QCoreApplication::closingDown() || isQuitRequested())
+            return false;
+    }
+    return false;
+}
+
+bool SslSocket::waitForBytesWritten(int msecs)
+{
+    while (bytesToWrite() > 0 || encryptedBytesToWrite() > 0) {
+        if (!QSslSocket::waitForBytesWritten(msecs))
+            return false;
+    }
+    return true;
+}
+
+qint64 SslSocket::readRawData(char* buffer, qint64 length)
+{
+    qint64 got = 0;
+    while (got < length) {
+        if (bytesAvailable() > 0) {
+            const qint64 count = read(buffer + got, length - got);
+            if (count < 0) {
+                logMessage(kLogFatal, "SslSocket::readRawData(): readRawData. error in read: %1",
+                           errorString());
+                return -1;
+            }
+            got += count;
+        } else if (!waitForReadyRead(kIoTimeoutMs)) {
+            break;
+        }
+    }
+    SocketMetrics::instance().received.increment(static_cast<double>(got));
+    return got == 0 && length != 0 ? -1 : got;
+}
+
+qint16 SslSocket::copyToDevice(QIODevice& device, qint64 length, quint32* crc)
+{
+    QByteArray block(std::min(length, kChunkSize), Qt::Uninitialized);
+    while (length > 0) {
+        const qint64 count = readRawData(block.data(), std::min(length, kChunkSize));
+        if (count <= 0 || device.write(block.constData(), count) != count)
+            return -1;
+        if (crc)
+            *crc = static_cast<quint32>(crc32_z(*crc,
+                                                reinterpret_cast<const Bytef*>(block.constData()),
+                                                static_cast<size_t>(count)));
+        length -= count;
+    }
+    return 0;
+}
+
+qint64 SslSocket::writeRawData(const char* data, qint64 length)
+{
+    if (state() != ConnectedState) {
+        logMessage(kLogFatal, "SslSocket::writeRawData(). non-connected state: %1. exiting.",
+                   state());
+        return -1;
+    }
+    using Clock = std::chrono::steady_clock;
+    const double bytesPerSecond = m_bandwidthLimit * 1024.0;
+    const qint64 chunkSize =
+        m_bandwidthLimit > 0 ? std::min(m_bandwidthLimit * qint64{1024}, kChunkSize) : kChunkSize;
+    const Clock::time_point start = Clock::now();
+    qint64 written = 0;
+    while (written < length && isOpen()) {
+        const qint64 count =
+            QSslSocket::write(data + written, std::min(chunkSize, length - written));
+        if (count <= 0 || !waitForBytesWritten(kIoTimeoutMs))
+            return written > 0 ? written : -1;
+        written += count;
+        if (m_bandwidthLimit > 0)
+            std::this_thread::sleep_until(
+                start + std::chrono::duration_cast<Clock::duration>(
+                            std::chrono::duration<double>(written / bytesPerSecond)));
+    }
+    SocketMetrics::instance().transmitted.increment(static_cast<double>(written));
+    return written;
+}
+
+int SslSocket::write(const BoosterRequest& request)
+{
+    if (isLogLevelEnabled(kLogTrace))
+        logMessage(kLogTrace, "SslSocket::write(BoosterRequest&) enter: socket:%1",
+                   addressOf(this));
+    if (state() != ConnectedState) {
+        logMessage(kLogFatal,
+                   "SslSocket::write(BoosterRequest& request). incorrect state: %1. exiting.",
+                   state());
+        return -1;
+    }
+    QDataStream stream(this);
+    const int size = request.writeToStream(stream);
+    return size > 0 && waitForBytesWritten(kIoTimeoutMs) ? size : -1;
+}
+
+int SslSocket::write(const BoosterReply& reply)
+{
+    if (isLogLevelEnabled(kLogTrace))
+        logMessage(kLogTrace, "SslSocket::write(BoosterReply& reply) enter: socket:%1",
+                   addressOf(this));
+    if (state() != ConnectedState) {
+        logMessage(kLogFatal,
+                   "SslSocket::write(BoosterReply&). incorrect state:%1. socket:%2 exiting.",
+                   state(), addressOf(this));
+        return -1;
+    }
+    const int size = writeBoosterReply(reply, *this);
+    return size > 0 && waitForBytesWritten(kIoTimeoutMs) ? size : -1;
+}
+
+QString describeSocket(const QAbstractSocket& socket)
+{
+    if (socket.state() != QAbstractSocket::ConnectedState)
+        return QStringLiteral("Socket not connected");
+    return fillText("%1:%2 <-> %3:%4", socket.localAddress().toString(), socket.localPort(),
+                    socket.peerAddress().toString(), socket.peerPort());
+}
+
+} // namespace ZT
+
+void startServerEncryption(QSslSocket& socket)
+{
+    const auto identity = serverIdentity();
+    if (identity->isEmpty())
+        logMessage(kLogFatal, "The SSL server certificate chain is empty or invalid. Please check "
+                              "your configuration.");
+    socket.setLocalCertificateChain(identity->chain);
+    socket.setPrivateKey(identity->key);
+    socket.startServerEncryption();
+}

@@ -1,0 +1,138 @@
+// The one socket class of the system: accepted device connections, console connections and
+// outgoing ones.
+//
+// A socket is used on the thread it lives on. Its blocking calls need no event loop. An accepted
+// socket with a request handler does need one: there it waits for a whole request, calls the
+// handler, and removes itself when no request comes or the peer goes away.
+#pragma once
+
+#include "transport/connection_place.h"
+#include "transport/request.h"
+
+#include <QBasicTimer>
+#include <QElapsedTimer>
+#include <QSslSocket>
+
+namespace ZT {
+
+// Handles the requests of accepted connections.
+class ZtFunctorBase {
+public:
+    virtual ~ZtFunctorBase() = default;
+    // `event` is kRequestWaiting and `data` the SslSocket whose whole request can be read. Runs on
+    // the socket's thread. The handler closes the socket with closeAndDeleteSocket, hands it to a
+    // worker, or leaves it open for the next request. The result is ignored.
+    virtual int invoke(int event, void* data) = 0;
+};
+constexpr int kRequestWaiting = 1;
+
+enum class SslSocketMode : qint32 {
+    Usual = 0,
+    DiscardAfterEnd = 1, // throws away what is left when the peer has ended its stream
+};
+
+// In milliseconds. Tests shorten them before the first socket exists.
+struct SocketTimes {
+    int firstData = 5'000;     // from the accepted connection to its first byte
+    int wholeRequest = 30'000; // from a request's first byte to its last
+    int staleCheck = 60'000;   // how often a kept connection is looked at
+    int staleAfter = 120'000;  // how long it may be silent
+};
+SocketTimes& socketTimes();
+
+class SslSocket : public QSslSocket {
+    Q_OBJECT
+
+public:
+    // `accepted`: the connection came in through a listener and must send a request in time.
+    // `keepAfterTimeout`: the owner deletes the socket; otherwise it deletes itself after a
+    // time-out.
+    SslSocket(SslSocketMode mode, bool accepted, bool keepAfterTimeout, ConnectionPlace place = {});
+    ~SslSocket() override;
+
+    quint64 socketId() const { return m_socketId; }
+
+    void setFunctor(ZtFunctorBase* functor);
+    void setKeepAfterTimeout(bool keep);
+
+    // Marks a persistent session: it stays open between requests, until it is silent for too long.
+    void setStaleCheck(bool on);
+    bool staleCheck() const { return m_staleCheck; }
+
+    // Serves no request of this peer any more, and closes the connection.
+    void refuse();
+
+    // Ends request handling and moves the socket to `thread`, whose property it is from now on.
+    void handOver(QThread* thread);
+
+    // `length` bytes; fewer when the peer stops sending for 30 s; -1 when there is none or an
+    // error.
+    qint64 readRawData(char* buffer, qint64 length);
+    // Returns when the bytes have left: their number, fewer after an error, -1 for none.
+    virtual qint64 writeRawData(const char* data, qint64 length);
+    // KiB per second for writeRawData; 0 is no limit.
+    void setBandwidthLimit(int kibPerSecond) { m_bandwidthLimit = kibPerSecond; }
+
+    // The header's size, or -1.
+    int write(const BoosterRequest& request);
+    virtual int write(const BoosterReply& reply);
+    using QSslSocket::write;
+
+    // 0, or a negative number when the socket or the device fails. Adds the bytes to `crc`.
+    qint16 copyToDevice(QIODevice& device, qint64 length, quint32* crc = nullptr);
+
+    // Waits in steps of a second, so that a process that is asked to quit isn't held up. -1 waits
+    // as long as the connection lasts.
+    bool waitForReadyRead(int msecs) override;
+    // Until nothing is left, neither plain nor encrypted.
+    bool waitForBytesWritten(int msecs) override;
+    void connectToHost(const QString& host, quint16 port, OpenMode mode = ReadWrite,
+                       NetworkLayerProtocol protocol = AnyIPProtocol) override;
+
+    // Says good-bye to the peer, forgets all receivers and leaves `socket` null.
+    static void closeAndDeleteSocket(SslSocket*& socket);
+
+signals:
+    void connectionTimeout();
+
+protected:
+    void timerEvent(QTimerEvent* event) override;
+
+private:
+    void look();
+    void handleReadyRead();
+    void handleRequest();
+    void waitForRequest(int msecs);
+    void closeForTimeout();
+    void handleSocketError(QAbstractSocket::SocketError error);
+    void closeSocketAfterError();
+    void handleEncrypted();
+    void removeDataOnChannelFinished();
+
+    const ConnectionPlace m_place;
+    const quint64 m_socketId;
+    int m_bandwidthLimit = 0;
+
+    ZtFunctorBase* m_functor = nullptr;
+    bool m_lookPosted = false;
+    bool m_handling = false;
+    bool m_failed = false;
+    bool* m_gone = nullptr; // while a request is handled: set when the socket isn't ours any more
+
+    QBasicTimer m_requestTimer;
+    bool m_requestBegun = false;
+    qint64 m_busyBefore = 0; // the thread's busy time when the timer started
+    bool m_extended = false;
+
+    bool m_staleCheck = false;
+    QBasicTimer m_staleTimer;
+    QElapsedTimer m_lastActivity;
+};
+
+// "local:port <-> peer:port"
+QString describeSocket(const QAbstractSocket& socket);
+
+} // namespace ZT
+
+// Begins the server's side of the handshake with the certificate and key of this moment.
+void startServerEncryption(QSslSocket& socket);

@@ -1,0 +1,277 @@
+#include "transport/worker_pool.h"
+
+#include "runtime/log.h"
+
+#include <QDeadlineTimer>
+#include <QThread>
+#include <QTimer>
+#include <QtEndian>
+
+#include <sys/resource.h>
+#include <sys/socket.h>
+
+#include <mutex>
+
+namespace {
+
+constexpr size_t kWorkers = 128;
+constexpr quint64 kFilesPerWorker = 5;
+constexpr rlim_t kOpenFiles = 12'288;
+constexpr int kLoaderTickMs = 2000;
+constexpr int kStopMs = 5000;
+
+// Runs one item, ends, and is free for the next.
+class WorkerThread : public QThread {
+public:
+    WorkerThread(int index, const std::function<void(ServerWorkItemNetwork&)>& handler)
+        : m_handler(handler)
+    {
+        setObjectName(fillText("Worker[%1]", index));
+    }
+
+    void serve(const ServerWorkItemNetwork& item)
+    {
+        m_item = item;
+        if (item.socket) {
+            m_descriptor = static_cast<int>(item.socket->socketDescriptor());
+            item.socket->handOver(this);
+        }
+        start();
+    }
+
+    // Ends the blocking calls of the worker's socket.
+    void cutConnection()
+    {
+        const std::lock_guard lock(m_descriptorMutex);
+        if (m_descriptor >= 0)
+            ::shutdown(m_descriptor, SHUT_RDWR);
+    }
+
+protected:
+    void run() override
+    {
+        try {
+            m_handler(m_item);
+        } catch (const std::exception& error) {
+            logMessage(kLogFatal, "WorkerThread caught an exception: %1", error.what());
+        } catch (...) {
+            logMessage(kLogFatal, "WorkerThread caught an unknown exception");
+        }
+        {
+            const std::lock_guard lock(m_descriptorMutex);
+            m_descriptor = -1;
+        }
+        ZT::SslSocket::closeAndDeleteSocket(m_item.socket);
+    }
+
+private:
+    const std::function<void(ServerWorkItemNetwork&)>& m_handler;
+    ServerWorkItemNetwork m_item;
+    std::mutex m_descriptorMutex;
+    int m_descriptor = -1; // while the item is being served
+};
+
+class LoaderThread : public QThread {
+public:
+    explicit LoaderThread(ZT::ZtFunctorBase* handler) : m_handler(handler)
+    {
+        setObjectName(QStringLiteral("Loader"));
+    }
+
+protected:
+    void run() override
+    {
+        QTimer timer;
+        connect(&timer, &QTimer::timeout, &timer, [this] {
+            if (m_handler)
+                m_handler->invoke(1, nullptr);
+        });
+        timer.start(kLoaderTickMs);
+        exec();
+    }
+
+private:
+    ZT::ZtFunctorBase* const m_handler;
+};
+
+// Never destroyed: a worker may outlive the end of main().
+struct Pool {
+    std::mutex mutex; // over choosing a worker and starting it, too
+    std::function<void(ServerWorkItemNetwork&)> handler;
+    std::vector<WorkerThread*> workers; // made for the first download
+    size_t size = kWorkers;
+
+    ZT::ZtFunctorBase* loaderHandler = nullptr;
+    LoaderThread* loader = nullptr;
+    std::function<bool(const ServerWorkItemNetwork&)> dispatchFilter;
+
+    int running() const
+    {
+        return static_cast<int>(std::ranges::count_if(workers, &QThread::isRunning));
+    }
+};
+
+Pool& pool()
+{
+    static auto* const value = new Pool;
+    return *value;
+}
+
+void adjustSize(Pool& pool)
+{
+    const quint64 limit = WorkerThreadPool::raiseOpenFileLimit();
+    if (limit >= kFilesPerWorker * pool.size)
+        return;
+    pool.size = limit / kFilesPerWorker;
+    logMessage(kLogInfo, "changed worker pool size: %1", pool.size);
+}
+
+DispatchResult dispatchToWorker(Pool& pool, const ServerWorkItemNetwork& item)
+{
+    if (pool.workers.empty()) {
+        adjustSize(pool);
+        for (size_t i = 0; i < pool.size; ++i)
+            pool.workers.push_back(new WorkerThread(static_cast<int>(i), pool.handler));
+    }
+    const auto idle = std::ranges::find_if_not(pool.workers, &QThread::isRunning);
+    if (idle == pool.workers.end())
+        return DispatchResult::NoFreeWorker;
+    (*idle)->serve(item);
+    return DispatchResult::Dispatched;
+}
+
+DispatchResult dispatchToLoader(Pool& pool, const ServerWorkItemNetwork& item)
+{
+    if (!pool.loader) {
+        pool.loader = new LoaderThread(pool.loaderHandler);
+        pool.loader->start();
+    }
+    if (!pool.loaderHandler)
+        return DispatchResult::Dispatched;
+    const void* arguments[] = {&item, pool.loader};
+    return static_cast<DispatchResult>(pool.loaderHandler->invoke(0, arguments));
+}
+
+} // namespace
+
+void swapServerWorkItemByteOrder(ServerWorkItemNetwork& item)
+{
+    for (quint32* word : {&item.fileNum, &item.version, &item.requestType, &item.fileCRC})
+        *word = qToBigEndian(*word);
+    for (quint64* word : {&item.fileOffset, &item.fileSize})
+        *word = qToBigEndian(*word);
+}
+
+void dumpServerWorkItem(const ServerWorkItemNetwork& item)
+{
+    logMessage(kLogDebug, "ServerWorkItemNetwork:");
+    logMessage(kLogDebug, "   fileNum:%1", item.fileNum);
+    logMessage(kLogDebug, "   fileOffset:%1", item.fileOffset);
+    logMessage(kLogDebug, "   requestType:%1", item.requestType);
+    logMessage(kLogDebug, "   fileSize:%1", item.fileSize);
+    logMessage(kLogDebug, "   fileCRC:%1", item.fileCRC);
+}
+
+DispatchResult dispatchRequestToWorkerPool(const BoosterRequest& request, ZT::SslSocket* socket,
+                                           bool useLoader)
+{
+    const bool isFork =
+        request.subType == kREQUEST_DATA_FORK || request.subType == kREQUEST_RESOURCE_FORK;
+    ServerWorkItemNetwork item;
+    item.fileNum = request.param1;
+    (isFork ? item.fileCRC : item.version) = request.param2;
+    item.fork = request.subType;
+    item.priority = requiresVersion2Reply(request) ? 20 : 10;
+    item.fileOffset = quint64{request.param4} << 32 | request.param3;
+    item.requestType = request.type;
+    item.socket = socket;
+    return WorkerThreadPool::dispatchWorkItem(item, useLoader ? WorkerThreadPool::Loader
+                                                              : WorkerThreadPool::Worker);
+}
+
+void WorkerThreadPool::setRequestHandler(std::function<void(ServerWorkItemNetwork&)> handler)
+{
+    const std::lock_guard lock(pool().mutex);
+    pool().handler = std::move(handler);
+}
+
+DispatchResult WorkerThreadPool::dispatchWorkItem(const ServerWorkItemNetwork& item,
+                                                  ThreadType type)
+{
+    Pool& pool = ::pool();
+    const std::lock_guard lock(pool.mutex);
+    if (type == Loader) {
+        if (pool.dispatchFilter && !pool.dispatchFilter(item))
+            return DispatchResult::Refused;
+        return dispatchToLoader(pool, item);
+    }
+    const DispatchResult result = dispatchToWorker(pool, item);
+    if (isLogLevelEnabled(kLogTrace))
+        logMessage(kLogTrace, "dispatchWorkItem(). exit. nRunningWorkerThreads:%1. nReturn:%2",
+                   pool.running(), result);
+    return result;
+}
+
+int WorkerThreadPool::runningWorkerCount()
+{
+    const std::lock_guard lock(pool().mutex);
+    return pool().running();
+}
+
+int WorkerThreadPool::size()
+{
+    const std::lock_guard lock(pool().mutex);
+    return static_cast<int>(pool().size);
+}
+
+void WorkerThreadPool::adjustWorkerPoolSize()
+{
+    const std::lock_guard lock(pool().mutex);
+    adjustSize(pool());
+}
+
+quint64 WorkerThreadPool::raiseOpenFileLimit()
+{
+    rlimit limit{};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    if (limit.rlim_cur >= kOpenFiles)
+        return limit.rlim_cur;
+    // Only a privileged process may raise the hard limit; the others get what it allows.
+    const rlimit wanted{kOpenFiles, std::max(limit.rlim_max, kOpenFiles)};
+    const rlimit allowed{std::min(limit.rlim_max, kOpenFiles), limit.rlim_max};
+    if (setrlimit(RLIMIT_NOFILE, &wanted) != 0)
+        setrlimit(RLIMIT_NOFILE, &allowed);
+    getrlimit(RLIMIT_NOFILE, &limit);
+    logMessage(kLogInfo, "new max open files cur: %1", limit.rlim_cur);
+    logMessage(kLogDebug, "new max open files max: %1", limit.rlim_max);
+    return limit.rlim_cur;
+}
+
+void WorkerThreadPool::stop()
+{
+    Pool& pool = ::pool();
+    const std::lock_guard lock(pool.mutex);
+    for (WorkerThread* worker : pool.workers)
+        worker->cutConnection();
+    const QDeadlineTimer deadline(kStopMs);
+    for (WorkerThread* worker : pool.workers) {
+        if (!worker->wait(deadline))
+            logMessage(kLogWarn, "%1 did not finish in time", worker->objectName());
+    }
+    if (pool.loader) {
+        pool.loader->quit();
+        pool.loader->wait(deadline);
+    }
+}
+
+void WorkerThreadPool::setLoaderHandler(ZT::ZtFunctorBase* handler)
+{
+    const std::lock_guard lock(pool().mutex);
+    pool().loaderHandler = handler;
+}
+
+void WorkerThreadPool::setDispatchFilter(std::function<bool(const ServerWorkItemNetwork&)> filter)
+{
+    const std::lock_guard lock(pool().mutex);
+    pool().dispatchFilter = std::move(filter);
+}

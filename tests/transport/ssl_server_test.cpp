@@ -1,0 +1,328 @@
+#include "support/tls_server.h"
+
+#include "runtime/metrics.h"
+#include "transport/worker_pool.h"
+
+#include <QProcess>
+#include <QSemaphore>
+
+#include <gtest/gtest.h>
+
+#include <netinet/in.h>
+#include <sys/resource.h>
+#include <sys/socket.h>
+
+using ZT::SslServer;
+using ZT::SslSocket;
+
+namespace {
+
+// Answers every request with its own header, and its payload, and ends the connection.
+void echo(SslSocket*& socket)
+{
+    QByteArray request(socket->bytesAvailable(), Qt::Uninitialized);
+    socket->readRawData(request.data(), request.size());
+    socket->writeRawData(request.constData(), request.size());
+    SslSocket::closeAndDeleteSocket(socket);
+}
+
+int rejected()
+{
+    return SslServer::instance().rejectedConnections();
+}
+
+class SslServerTest : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        ZT::socketTimes() = {};
+        SslServer::instance().setMaxConnections(500);
+    }
+
+    // Whatever happened: no socket stays behind.
+    static void expectNobodyIsLeft()
+    {
+        EXPECT_TRUE(waitFor([] { return ConnectionPlace::taken() == 0; }))
+            << ConnectionPlace::taken();
+        EXPECT_EQ(Monitoring::Gauge("tcp_active_connections", "").value(), 0);
+    }
+};
+
+// What `openssl s_client` prints when it sends the request with this certificate.
+QByteArray talkWithOpenSsl(quint16 port, const QString& certificate, const QByteArray& request)
+{
+    QStringList arguments{"s_client", "-quiet", "-connect", "127.0.0.1:" + QString::number(port)};
+    if (!certificate.isEmpty())
+        arguments << "-cert" << TlsServer::ca().path(certificate + ".crt") << "-key"
+                  << TlsServer::ca().path(certificate + ".key");
+    QProcess client;
+    client.start("openssl", arguments);
+    client.write(request);
+    EXPECT_TRUE(waitFor([&] { return client.state() == QProcess::NotRunning; }));
+    return client.readAllStandardOutput();
+}
+
+} // namespace
+
+TEST_F(SslServerTest, asks_for_a_certificate_of_its_ca)
+{
+    TestCa& ca = TlsServer::ca();
+    ca.run({"ca", "other_ca"});
+    ca.run({"issue", "stranger", "--ca", "other_ca"});
+    ca.run({"issue", "expired", "--days", "-1"});
+    ca.run({"issue", "revoked", "--serial", "1234"});
+    ca.run({"issue", "long_revoked", "--serial", "7A" + QString(38, 'b')});
+    ca.run({"issue", "wrong_name", "--san", "DNS:elsewhere.example"});
+    ca.run({"revoke", "revoked"});
+    ca.run({"revoke", "long_revoked"});
+
+    const TlsServer server(echo);
+    TlsServer::refreshRevocations();
+    const QByteArray request = requestBytes("ZBHB");
+    int refused = rejected();
+    EXPECT_EQ(talkWithOpenSsl(server.port(), "device", request), request);
+    EXPECT_EQ(talkWithOpenSsl(server.highPriorityPort(), "device", request), request);
+    EXPECT_EQ(rejected(), refused);
+
+    for (const char* certificate :
+         {"", "stranger", "expired", "revoked", "long_revoked", "wrong_name"}) {
+        SCOPED_TRACE(certificate);
+        EXPECT_EQ(talkWithOpenSsl(server.port(), certificate, request), QByteArray());
+        ++refused;
+        EXPECT_TRUE(waitFor([&] { return rejected() == refused; }));
+    }
+    expectNobodyIsLeft();
+}
+
+TEST_F(SslServerTest, calls_the_handler_for_whole_requests_only)
+{
+    const TlsServer server(echo);
+    const QByteArray request = requestBytes("Z2BL", 0, "the payload");
+    TlsPeer device(server);
+    for (const char byte : request) {
+        device.send(QByteArray(1, byte));
+        device.socket().flush();
+        QCoreApplication::processEvents();
+    }
+    EXPECT_EQ(device.read(request.size()), request);
+    EXPECT_TRUE(device.isCutOff());
+}
+
+TEST_F(SslServerTest, lets_slow_peers_delay_nobody)
+{
+    ZT::socketTimes().wholeRequest = 3000;
+    const TlsServer server(echo);
+    std::vector<std::unique_ptr<TlsPeer>> slow;
+    for (int i = 0; i < 50; ++i) {
+        slow.push_back(std::make_unique<TlsPeer>(server));
+        slow.back()->send("Z");
+    }
+    ASSERT_TRUE(waitFor([&] {
+        return std::ranges::all_of(slow, [](auto& peer) { return peer->socket().isEncrypted(); });
+    }));
+    QElapsedTimer clock;
+    clock.start();
+    TlsPeer device(server);
+    device.send(requestBytes("ZBHB"));
+    EXPECT_EQ(device.read(32), requestBytes("ZBHB"));
+    EXPECT_LT(clock.elapsed(), 2000);
+
+    for (auto& peer : slow)
+        EXPECT_TRUE(peer->isCutOff());
+    expectNobodyIsLeft();
+}
+
+TEST_F(SslServerTest, gives_up_on_silent_peers)
+{
+    ZT::socketTimes().firstData = 300;
+    const TlsServer server(echo);
+    TlsPeer silent(server);
+    EXPECT_TRUE(silent.isCutOff());
+
+    TlsPeer leaving(server);
+    leaving.send("Z");
+    ASSERT_TRUE(waitFor([&] { return leaving.socket().isEncrypted(); }));
+    leaving.socket().disconnectFromHost();
+    expectNobodyIsLeft();
+}
+
+TEST_F(SslServerTest, gives_peers_another_chance_when_the_thread_was_busy)
+{
+    ZT::socketTimes().firstData = 1000;
+    QSemaphore started;
+    const TlsServer server([&](SslSocket*& socket) {
+        if (started.available() == 0) {
+            started.release();
+            QThread::msleep(1500);
+        }
+        echo(socket);
+    });
+    // Its connection waits for the request behind the one that holds the only thread.
+    TlsPeer waiting(server);
+    ASSERT_TRUE(waitFor([&] { return waiting.socket().isEncrypted(); }));
+    TlsPeer first(server);
+    first.send(requestBytes("ZBHB"));
+    ASSERT_TRUE(waitFor([&] { return started.available() == 1; }));
+    QThread::msleep(1600);
+    waiting.send(requestBytes("ZBHB"));
+    EXPECT_EQ(waiting.read(32), requestBytes("ZBHB"));
+}
+
+TEST_F(SslServerTest, refuses_a_request_that_announces_too_much)
+{
+    const TlsServer server(echo);
+    QByteArray request = requestBytes("Z2BL");
+    request.replace(24, 4, QByteArray::fromHex("04000001"));
+    TlsPeer device(server);
+    device.send(request);
+    EXPECT_TRUE(device.isCutOff());
+}
+
+TEST_F(SslServerTest, serves_the_next_requests_of_a_kept_connection)
+{
+    ZT::socketTimes().staleCheck = 200;
+    ZT::socketTimes().staleAfter = 1500;
+    const TlsServer server([](SslSocket*& socket) {
+        BoosterRequest request;
+        readBoosterRequest(*socket, request);
+        socket->setStaleCheck(true);
+        socket->write(BoosterReply(request));
+    });
+    TlsPeer booster(server);
+    booster.send(requestBytes("ZBSI") + requestBytes("ZBHB")); // both are there at the first look
+    EXPECT_EQ(booster.read(40).sliced(20, 8), "ZeToZBHB");
+    booster.send(requestBytes("ZBHB"));
+    EXPECT_EQ(booster.read(20).first(8), "ZeToZBHB");
+    EXPECT_TRUE(booster.isCutOff()); // silent for too long
+    TlsPeer leaving(server);
+    leaving.send(requestBytes("ZBSI"));
+    EXPECT_EQ(leaving.read(20).size(), 20);
+    leaving.socket().disconnectFromHost();
+    expectNobodyIsLeft();
+}
+
+TEST_F(SslServerTest, survives_a_handler_that_throws)
+{
+    const TlsServer server([](SslSocket*&) { throw std::runtime_error("broken"); });
+    TlsPeer device(server);
+    device.send(requestBytes("ZBHB"));
+    EXPECT_TRUE(device.isCutOff());
+    expectNobodyIsLeft();
+}
+
+TEST_F(SslServerTest, keeps_the_cap_in_a_burst)
+{
+    ZT::socketTimes().firstData = 60'000;
+    SslServer::instance().setMaxConnections(100);
+    std::atomic<int> most{0}, served{0};
+    const TlsServer server(
+        [&](SslSocket*& socket) {
+            const int taken = ConnectionPlace::taken();
+            for (int seen = most; taken > seen && !most.compare_exchange_weak(seen, taken);) {
+            }
+            ++served;
+            echo(socket);
+        },
+        2, 1);
+    constexpr int kPeers = 2000;
+    std::vector<std::unique_ptr<TlsPeer>> peers;
+    for (int i = 0; i < kPeers; ++i) {
+        peers.push_back(std::make_unique<TlsPeer>(server));
+        peers.back()->send(requestBytes("ZBHB"));
+        most = std::max<int>(most, ConnectionPlace::taken());
+    }
+    EXPECT_TRUE(waitFor([&] { return served == kPeers; }, 200'000)) << served;
+    for (auto& peer : peers)
+        EXPECT_EQ(peer->read(32), requestBytes("ZBHB"));
+    EXPECT_LE(most, 100);
+    EXPECT_GT(most, 50);
+    expectNobodyIsLeft();
+}
+
+TEST_F(SslServerTest, exempts_the_high_priority_port_from_the_cap)
+{
+    SslServer::instance().setMaxConnections(1);
+    const TlsServer server(echo);
+    Monitoring::Gauge listening("tcp_is_listening", "");
+    auto first = std::make_unique<TlsPeer>(server);
+    ASSERT_TRUE(waitFor([&] { return first->socket().isEncrypted(); }));
+    TlsPeer second(server);
+    second.send(requestBytes("ZBHB"));
+    TlsPeer urgent(server.highPriorityPort());
+    urgent.send(requestBytes("ZTtk"));
+    EXPECT_EQ(urgent.read(32), requestBytes("ZTtk"));
+    EXPECT_EQ(listening.value(), 0);
+    EXPECT_EQ(second.socket().bytesAvailable(), 0);
+
+    first.reset();
+    EXPECT_EQ(second.read(32), requestBytes("ZBHB"));
+    EXPECT_TRUE(waitFor([&] { return listening.value() == 1; }));
+}
+
+TEST_F(SslServerTest, stays_paused_until_it_is_told_otherwise)
+{
+    const TlsServer server(echo);
+    TlsPeer before(server);
+    ASSERT_TRUE(waitFor([&] { return before.socket().isEncrypted(); }));
+    EXPECT_TRUE(SslServer::instance().pauseAccepting(true));
+    before.send(requestBytes("ZBHB"));
+    EXPECT_TRUE(before.isCutOff());
+    expectNobodyIsLeft(); // which lifts no deliberate pause
+
+    TlsPeer device(server);
+    TlsPeer urgent(server.highPriorityPort());
+    for (TlsPeer* peer : {&device, &urgent})
+        peer->send(requestBytes("ZBHB"));
+    EXPECT_FALSE(waitFor([] { return ConnectionPlace::taken() > 0; }, 500));
+    SslServer::instance().pauseAccepting(false);
+    for (TlsPeer* peer : {&device, &urgent})
+        EXPECT_EQ(peer->read(32), requestBytes("ZBHB"));
+}
+
+TEST_F(SslServerTest, accepts_again_after_it_ran_out_of_files)
+{
+    const TlsServer server(echo);
+    for (const quint16 port : {server.port(), server.highPriorityPort()}) {
+        TlsPeer before(port); // its thread has all the files it needs
+        before.send(requestBytes("ZBHB"));
+        ASSERT_EQ(before.read(32).size(), 32);
+        expectNobodyIsLeft();
+
+        // The system completes the connection before anybody accepts it.
+        const int client = ::socket(AF_INET, SOCK_STREAM, 0);
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(port);
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        ASSERT_EQ(::connect(client, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+
+        rlimit usual{};
+        getrlimit(RLIMIT_NOFILE, &usual);
+        const rlimit exhausted{static_cast<rlim_t>(client) + 1, usual.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &exhausted);
+        EXPECT_FALSE(waitFor([] { return ConnectionPlace::taken() > 0; }, 300));
+        setrlimit(RLIMIT_NOFILE, &usual);
+        EXPECT_TRUE(waitFor([] { return ConnectionPlace::taken() > 0; }));
+        ::close(client);
+        expectNobodyIsLeft();
+    }
+}
+
+TEST_F(SslServerTest, does_not_start_without_a_port_or_a_handler)
+{
+    EXPECT_FALSE(SslServer::instance().pauseAccepting(true));
+    QTcpServer other;
+    ASSERT_TRUE(other.listen());
+    const auto functor = [] {
+        struct Nothing : ZT::ZtFunctorBase {
+            int invoke(int, void*) override { return 0; }
+        };
+        return std::make_unique<Nothing>();
+    };
+    EXPECT_FALSE(SslServer::instance().init(1, 1, functor(), 0, other.serverPort()));
+    EXPECT_TRUE(SslServer::instance().pauseAccepting(true)); // one port listens, the other doesn't
+    EXPECT_TRUE(SslServer::instance().pauseAccepting(false));
+    EXPECT_FALSE(SslServer::instance().init(1, 1, nullptr, 0, 0));
+    EXPECT_NE(SslServer::instance().acceptor(), nullptr);
+    SslServer::instance().shutdown();
+}

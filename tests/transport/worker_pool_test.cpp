@@ -1,0 +1,159 @@
+#include "support/tls_server.h"
+
+#include "transport/worker_pool.h"
+
+#include <QSemaphore>
+
+#include <gtest/gtest.h>
+
+#include <sys/resource.h>
+
+using ZT::SslSocket;
+
+namespace {
+
+constexpr int kWorkers = 128;
+
+// Hands every request to the workers, as the client server does with downloads.
+void dispatch(SslSocket*& socket)
+{
+    BoosterRequest request;
+    readBoosterRequest(*socket, request);
+    if (dispatchRequestToWorkerPool(request, socket) == DispatchResult::Dispatched)
+        socket = nullptr;
+    else
+        SslSocket::closeAndDeleteSocket(socket);
+}
+
+// Serves with `serve` until the object's end.
+struct Downloads {
+    explicit Downloads(std::function<void(ServerWorkItemNetwork&)> serve)
+    {
+        WorkerThreadPool::setRequestHandler(std::move(serve));
+    }
+    ~Downloads()
+    {
+        EXPECT_TRUE(waitFor([] { return WorkerThreadPool::runningWorkerCount() == 0; }));
+    }
+};
+
+} // namespace
+
+TEST(WorkerPool, takes_its_size_from_the_open_file_limit)
+{
+    // In a process of its own: the limit can't be raised again.
+    const auto sizeWith400Files = [] {
+        const rlimit limit{400, 400};
+        setrlimit(RLIMIT_NOFILE, &limit);
+        if (geteuid() == 0 && seteuid(65534) != 0)
+            _exit(2);
+        WorkerThreadPool::adjustWorkerPoolSize();
+        _exit(WorkerThreadPool::size());
+    };
+    EXPECT_EXIT(sizeWith400Files(), testing::ExitedWithCode(80), "");
+    WorkerThreadPool::adjustWorkerPoolSize();
+    EXPECT_EQ(WorkerThreadPool::size(), kWorkers);
+}
+
+TEST(WorkerPool, tells_the_worker_what_is_asked_for)
+{
+    std::vector<ServerWorkItemNetwork> items;
+    const Downloads downloads([&](ServerWorkItemNetwork& item) { items.push_back(item); });
+    const auto ask = [&](const char(&code)[5], char subType) {
+        const size_t before = items.size();
+        BoosterRequest request;
+        request.type = fourCharCode(code);
+        request.subType = subType;
+        request.param1 = 1;
+        request.param2 = 2;
+        request.param3 = 5;
+        request.param4 = 1;
+        EXPECT_EQ(dispatchRequestToWorkerPool(request, nullptr), DispatchResult::Dispatched);
+        EXPECT_TRUE(waitFor([&] { return WorkerThreadPool::runningWorkerCount() == 0; }));
+        return items.size() > before ? items.back() : ServerWorkItemNetwork();
+    };
+    const ServerWorkItemNetwork file = ask("dlFI", 'D');
+    EXPECT_EQ(file.fileNum, 1u);
+    EXPECT_EQ(file.fileCRC, 2u);
+    EXPECT_EQ(file.version, 0u);
+    EXPECT_EQ(file.fileOffset, 4'294'967'301u);
+    EXPECT_EQ(file.priority, 20);
+    const ServerWorkItemNetwork container = ask("dlFi", 'F');
+    EXPECT_EQ(container.fileCRC, 0u);
+    EXPECT_EQ(container.version, 2u);
+    EXPECT_EQ(container.priority, 10);
+}
+
+TEST(WorkerPool, runs_128_downloads_at_once_and_refuses_more)
+{
+    ZT::SslServer::instance().setMaxConnections(500);
+    const TlsServer server(dispatch);
+    QSemaphore running, mayEnd;
+    const Downloads downloads([&](ServerWorkItemNetwork& item) {
+        running.release();
+        mayEnd.acquire();
+        const QByteArray file(100'000, 'x');
+        item.socket->writeRawData(file.constData(), file.size());
+    });
+    const QByteArray request = requestBytes("dlFI", 'D');
+    std::vector<std::unique_ptr<TlsPeer>> peers;
+    const auto ask = [&]() -> TlsPeer& {
+        peers.push_back(std::make_unique<TlsPeer>(server));
+        peers.back()->send(request);
+        return *peers.back();
+    };
+    for (int i = 0; i < kWorkers; ++i)
+        ask();
+    ASSERT_TRUE(waitFor([&] { return running.available() == kWorkers; }, 60'000));
+    EXPECT_TRUE(ask().isCutOff());
+
+    mayEnd.release();
+    ASSERT_TRUE(waitFor([] { return WorkerThreadPool::runningWorkerCount() < kWorkers; }));
+    ask();
+    ASSERT_TRUE(waitFor([&] { return running.available() == kWorkers + 1; }));
+    mayEnd.release(kWorkers);
+    int whole = 0;
+    for (auto& peer : peers)
+        whole += peer->read(100'000).size() == 100'000;
+    EXPECT_EQ(whole, kWorkers + 1);
+    EXPECT_TRUE(waitFor([] { return ConnectionPlace::taken() == 0; }));
+}
+
+TEST(WorkerPool, closes_the_connection_however_a_download_ends)
+{
+    const TlsServer server(dispatch);
+    std::atomic<int> calls{0};
+    const Downloads downloads([&](ServerWorkItemNetwork& item) {
+        ++calls;
+        // More bytes of the peer are part of the download, and start nothing new.
+        char more[32];
+        EXPECT_EQ(item.socket->readRawData(more, sizeof more), qint64{sizeof more});
+        QCoreApplication::processEvents();
+        throw std::runtime_error("broken");
+    });
+    TlsPeer device(server);
+    device.send(requestBytes("dlFI", 'D') + requestBytes("dlFI", 'D') + requestBytes("dlFI", 'D'));
+    EXPECT_TRUE(device.isCutOff());
+    EXPECT_TRUE(waitFor([] { return ConnectionPlace::taken() == 0; }));
+    EXPECT_EQ(calls, 1);
+}
+
+TEST(WorkerPool, cuts_downloads_when_the_server_shuts_down)
+{
+    std::atomic<bool> begun{false};
+    const Downloads downloads([&](ServerWorkItemNetwork& item) {
+        const QByteArray block(512 * 1024, 'x');
+        while (item.socket->writeRawData(block.constData(), block.size()) == block.size())
+            begun = true;
+    });
+    std::optional<TlsServer> server(dispatch);
+    TlsPeer device(*server);
+    device.socket().setReadBufferSize(1024); // takes nothing more
+    device.send(requestBytes("dlFI", 'D'));
+    ASSERT_TRUE(waitFor([&] { return begun.load(); }));
+    QElapsedTimer clock;
+    clock.start();
+    server.reset();
+    EXPECT_LT(clock.elapsed(), 4000);
+    EXPECT_EQ(ConnectionPlace::taken(), 0);
+}
