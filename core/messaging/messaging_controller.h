@@ -102,6 +102,10 @@ private:
 Subscription* subscribe(MessagingControllerBase& controller, const Subject& subject,
                         QObject* context, std::function<void(const Message&)> handler);
 
+// What everybody may know of the bus: the servers that the settings name, their CA and the name in
+// their certificate.
+gpb_server::NatsConfiguration readNatsConfiguration();
+
 // Reads the server list from the settings and the certificates from their files, applies them and
 // returns them. The client daemon configures itself and keeps what it has.
 gpb_server::NatsConfiguration loadNatsConfiguration(MessagingController& controller,

@@ -13,25 +13,30 @@
 
 namespace msg::nats {
 
-gpb_server::NatsConfiguration loadNatsConfiguration(MessagingController& controller,
-                                                    const QByteArray& connectionName)
+gpb_server::NatsConfiguration readNatsConfiguration()
 {
-    if (isClientDaemonMode())
-        return controller.configuration();
     const auto settings = createSettings(QSettings::SystemScope, "zephtor", "ztxserver");
     settings->beginGroup("NATS");
     gpb_server::NatsConfiguration configuration;
-    QStringList servers = settings->value(setting_keys::kServers).toStringList();
-    if (servers.isEmpty())
-        servers.append(fillText("tls://127.0.0.1:%1", 20022));
-    for (const QString& server : servers)
+    for (const QString& server : settings->value(setting_keys::kServers).toStringList())
         configuration.add_servers(server.toStdString());
-    configuration.set_connection_name(connectionName.toStdString());
     configuration.set_ca(readFileContents(caForClientsCertificatePath()).toStdString());
     configuration.set_expected_hostname(
         settings->value(setting_keys::kTlsHostname, "server.nats.zephtor")
             .toString()
             .toStdString());
+    return configuration;
+}
+
+gpb_server::NatsConfiguration loadNatsConfiguration(MessagingController& controller,
+                                                    const QByteArray& connectionName)
+{
+    if (isClientDaemonMode())
+        return controller.configuration();
+    gpb_server::NatsConfiguration configuration = readNatsConfiguration();
+    if (configuration.servers().empty())
+        configuration.add_servers("tls://127.0.0.1:20022");
+    configuration.set_connection_name(connectionName.toStdString());
     configuration.set_client_certificate(
         readFileContents(natsServerCertificatePath()).toStdString());
     configuration.set_client_private_key(readFileContents(natsServerKeyPath()).toStdString());

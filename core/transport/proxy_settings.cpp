@@ -45,23 +45,6 @@ gpb_server::ProxyAuthentications parse(const QByteArray& bytes, bool* parsed = n
     return authentications;
 }
 
-// What is stored, or nothing. A server without its proxy's password still has most of its work to
-// do.
-gpb_server::ProxyAuthentications storedAuthentications()
-{
-    try {
-        bool parsed = false;
-        gpb_server::ProxyAuthentications stored = loadProxyAuthentications(true, &parsed);
-        if (parsed)
-            return stored;
-        logMessage(kLogFatal, "The stored proxy credentials are damaged, going on without them");
-    } catch (const std::runtime_error& error) {
-        logMessage(kLogFatal, "Cannot read the stored proxy credentials, going on without them: %1",
-                   error.what());
-    }
-    return {};
-}
-
 } // namespace
 
 std::unique_ptr<QSettings> openApplicationSettings()
@@ -107,13 +90,28 @@ gpb_server::ProxyAuthentications loadProxyAuthenticationsWithKeyFile(const QStri
     return parse(decryptUsingDBEncryptionKeyFile(path, storedProxyConfig()));
 }
 
+gpb_server::ProxyAuthentications storedProxyAuthentications()
+{
+    try {
+        bool parsed = false;
+        gpb_server::ProxyAuthentications stored = loadProxyAuthentications(true, &parsed);
+        if (parsed)
+            return stored;
+        logMessage(kLogFatal, "The stored proxy credentials are damaged, going on without them");
+    } catch (const std::runtime_error& error) {
+        logMessage(kLogFatal, "Cannot read the stored proxy credentials, going on without them: %1",
+                   error.what());
+    }
+    return {};
+}
+
 void applyNetworkProxySettings(const gpb_server::ProxyAuthentications& defaults)
 {
     const bool useSystem = useSystemProxySettings();
     logMessage(kLogInfo, "Network proxy will use system settings: %1", useSystem ? "YES" : "NO");
     if (!useSystem)
         return;
-    gpb_server::ProxyAuthentications authentications = storedAuthentications();
+    gpb_server::ProxyAuthentications authentications = storedProxyAuthentications();
     if (authentications.authentications().empty())
         authentications = defaults;
     QNetworkProxyFactory::setApplicationProxyFactory(

@@ -23,6 +23,9 @@ bool useSystemProxySettings();
 // one throws std::runtime_error. Old installations hold the list unencrypted: hence `decrypt`.
 gpb_server::ProxyAuthentications loadProxyAuthentications(bool decrypt, bool* parsed = nullptr);
 gpb_server::ProxyAuthentications loadProxyAuthenticationsWithKeyFile(const QString& path);
+// What is stored, or nothing after a line in the log: a server without its proxy's password still
+// has most of its work to do.
+gpb_server::ProxyAuthentications storedProxyAuthentications();
 
 // For the whole process, from now on. `defaults` serve where nothing is stored. Credentials that
 // can't be read are logged and done without.

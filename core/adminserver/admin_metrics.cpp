@@ -1,0 +1,57 @@
+#include "adminserver/admin_metrics.h"
+
+#include "admindb/directory_servers.h"
+#include "rest/json.h"
+#include "runtime/clock.h"
+#include "runtime/db/attempt.h"
+#include "runtime/metrics.h"
+
+void initAdminSystemMetrics(const ZT::DatabaseConnectionPtr& connection)
+{
+    if (!isMetricsStarted())
+        return;
+    Monitoring::Gauge("zephtor_system_configured",
+                      "Whether or not the LDAP subsystem for auth/smart groups has been configured",
+                      {{"system", "ldap_extract"}})
+        .set(DB_LDAPServer::getAll(connection).empty() ? 0 : 1);
+    updateClientCountMetrics(connection);
+}
+
+void updateClientCountMetrics(const ZT::DatabaseConnectionPtr& connection)
+{
+    if (!isMetricsStarted())
+        return;
+    // Types of items: 13 desktop, 24 iOS, 38 Android, 35 ChromeOS
+    (void)ZT::attempt( // the next status counts again
+        connection,
+        [&] {
+            ZT::DatabaseQuery query(connection, "SELECT count(*) FILTER (WHERE type = 13), "
+                                                "count(*) FILTER (WHERE type IN (24, 38)), "
+                                                "count(*) FILTER (WHERE type = 35) "
+                                                "FROM admin.user_clone_group");
+            query.next();
+            int column = 0;
+            for (const char* type : {"desktop", "mobile", "chromebook"})
+                Monitoring::Gauge("zephtor_clients_total", "Number of Zephtor clients",
+                                  {{"client_type", type}})
+                    .set(double(query.valueLongLong(column++)));
+        },
+        "Cannot count the clients: %1");
+}
+
+void recordContentPackImport(const msg::Message& message)
+{
+    if (!isMetricsStarted())
+        return;
+    const QJsonObject body = jsonObjectFromBytes(message.data);
+    const Monitoring::Labels pack{
+        {"content_pack_identifier", fillText("%1 %2", body["content_pack_name"].toString(),
+                                             body["content_pack_version"].toString())
+                                        .toStdString()}};
+    Monitoring::Counter("content_pack_analytics_count",
+                        "Number of times a given content pack version has been installed", pack)
+        .increment();
+    Monitoring::Gauge("content_pack_analytics_date",
+                      "Last time a given content pack version has been installed", pack)
+        .set(double(currentTime()));
+}
