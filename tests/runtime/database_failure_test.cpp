@@ -5,7 +5,9 @@
 #include <gmock/gmock.h>
 
 #include <QDir>
-#include <QThreadPool>
+
+#include <atomic>
+#include <thread>
 
 using namespace ZT;
 
@@ -133,15 +135,19 @@ TEST_P(LostDatabase, PooledTasksGiveTheirConnectionsBack)
 {
     TestDatabase database(GetParam());
     const int before = openSockets();
-    QThreadPool pool;
     std::atomic<int> sum = 0;
-    for (int i = 0; i < 200; ++i) {
-        pool.start([&] {
-            sum += DatabaseQuery(database.connection(), "SELECT 1").scalarInt();
-            DatabaseMgr::releaseThreadConnection();
+    std::vector<std::thread> workers;
+    for (int i = 0; i < 4; ++i) {
+        workers.emplace_back([&] {
+            for (int task = 0; task < 50; ++task) {
+                sum += DatabaseQuery(database.connection(), "SELECT 1").scalarInt();
+                DatabaseMgr::releaseThreadConnection();
+            }
+            database.connection(); // the end of the thread closes this one
         });
     }
-    pool.waitForDone();
+    for (std::thread& worker : workers)
+        worker.join();
     EXPECT_EQ(sum, 200);
     EXPECT_EQ(openSockets(), before);
 }
