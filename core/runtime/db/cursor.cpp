@@ -25,7 +25,7 @@ DatabaseChunkedSelect::~DatabaseChunkedSelect()
             fillText("SELECT FROM pg_cursors WHERE name = '%1'", cursorName()));
         if (PQntuples(open.get()) > 0)
             m_connection->execute(fillText("CLOSE %1", cursorName()));
-    } catch (const DatabaseSQLException&) {
+    } catch (const QException&) {
         // The connection was lost, and the cursor with it.
     }
 }
