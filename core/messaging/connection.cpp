@@ -34,11 +34,23 @@ std::chrono::milliseconds fromEnvironment(const char* name, std::chrono::millise
 {
     bool isNumber = false;
     const int ms = qEnvironmentVariableIntValue(name, &isNumber);
-    if (!isNumber)
+    if (!isNumber || ms <= 0)
         return value;
     if (message)
         logMessage(kLogInfo, message, ms);
     return std::chrono::milliseconds(ms);
+}
+
+QString localAddress(natsConnection* connection)
+{
+    char* ip = nullptr;
+    int port = 0;
+    const natsStatus status = natsConnection_GetLocalIPAndPort(connection, &ip, &port);
+    const QString address = status == NATS_OK
+                                ? fillText("%1:%2", ip, port)
+                                : fillText("{could not get ip/port: %1}", natsText(status));
+    free(ip);
+    return address;
 }
 
 QString withoutScheme(const QString& url)
@@ -119,6 +131,7 @@ struct Connection::Attempt {
     SessionPtr session; // null when it failed
     natsStatus status = NATS_ERR;
     QString reason;
+    bool hadTlsError = false;
 };
 
 Connection::Connection(const Intervals& intervals, Callbacks callbacks)
@@ -195,16 +208,19 @@ void Connection::checkIfStale()
     m_wake.notify_all();
 }
 
-void Connection::setRefreshRevocations(std::function<void()> refresh)
+void Connection::retrySoon()
 {
-    const std::lock_guard lock(m_mutex);
-    m_refreshRevocations = std::move(refresh);
+    {
+        const std::lock_guard lock(m_mutex);
+        m_retryWanted = true;
+    }
+    m_wake.notify_all();
 }
 
 void Connection::run()
 {
     QThread::currentThread()->setObjectName(QStringLiteral("nats"));
-    auto nextIdle = Clock::now() + m_intervals.subscriptionRetry;
+    auto nextRetry = Clock::now() + m_intervals.subscriptionRetry;
     auto nextBoosterCheck = Clock::now() + m_intervals.boosterCheck;
     std::unique_lock lock(m_mutex);
     while (!m_stop) {
@@ -228,16 +244,16 @@ void Connection::run()
         } else if (now >= nextBoosterCheck) {
             nextBoosterCheck = now + m_intervals.boosterCheck;
             work = [this] { moveToBooster(); };
-        } else if (now >= nextIdle) {
-            nextIdle = now + m_intervals.subscriptionRetry;
-            work = [this] { m_callbacks.idle(session()); };
+        } else if (std::exchange(m_retryWanted, false) || now >= nextRetry) {
+            nextRetry = now + m_intervals.subscriptionRetry;
+            work = m_callbacks.retry;
         }
         if (work) {
             lock.unlock();
             work();
             lock.lock();
         } else {
-            m_wake.wait_until(lock, std::min({nextIdle, nextBoosterCheck, m_retryAt, now + 1h}));
+            m_wake.wait_until(lock, std::min({nextRetry, nextBoosterCheck, m_retryAt, now + 1h}));
         }
     }
 }
@@ -246,23 +262,21 @@ void Connection::connectAnew()
 {
     m_retryAt = Clock::time_point::max();
     m_errors = 0;
-    std::function<void()> refresh;
-    ConnectionSettings settings;
-    {
-        const std::lock_guard lock(m_mutex);
-        settings = m_settings;
-        refresh = m_refreshRevocations;
-    }
-    if (m_lastWasTlsError && refresh &&
-        Clock::now() - m_lastRevocationRefresh >= kRevocationRefreshPeriod) {
+    // The server's certificate may have been judged by an old revocation list.
+    if (m_lastWasTlsError && Clock::now() - m_lastRevocationRefresh >= kRevocationRefreshPeriod) {
         m_lastRevocationRefresh = Clock::now();
         logMessage(kLogInfo,
                    "[NATS] Previous connection failed with an SSL error - refreshing the CRL "
                    "before retrying");
-        refresh();
+        updateRevokedSerialNumbersAndCheckCA();
+    }
+    ConnectionSettings settings;
+    {
+        const std::lock_guard lock(m_mutex);
+        settings = m_settings;
     }
     const Attempt result = attempt(settings, m_intervals.connect);
-    m_lastWasTlsError = result.status == NATS_SSL_ERROR;
+    m_lastWasTlsError = result.hadTlsError;
     if (result.session) {
         install(result.session);
         return;
@@ -303,14 +317,17 @@ void Connection::moveToBooster()
     }
 }
 
+bool Connection::isAnswering(const Session& session) const
+{
+    const natsStatus flushed =
+        natsConnection_FlushTimeout(session.connection(), m_intervals.staleFlush.count());
+    return flushed == NATS_OK && m_errors < kStaleErrors;
+}
+
 void Connection::dropIfStale()
 {
     const SessionPtr current = session();
-    if (!current)
-        return;
-    const natsStatus flushed =
-        natsConnection_FlushTimeout(current->connection(), m_intervals.staleFlush.count());
-    if (flushed == NATS_OK && m_errors < kStaleErrors)
+    if (!current || isAnswering(*current))
         return;
     logMessage(kLogWarn, "[%1] NATS detected a stale connection (with error count %2)...",
                "checkStaleConnection", m_errors.load());
@@ -318,15 +335,32 @@ void Connection::dropIfStale()
     scheduleRetry();
 }
 
+// One server after the other: in one call the library would wait for ever for a server that accepts
+// and then says nothing, and never come to the next.
 Connection::Attempt Connection::attempt(const ConnectionSettings& settings,
                                         std::chrono::milliseconds timeout)
 {
-    NatsOptions options = createOptions(settings, timeout);
+    Attempt result;
+    for (const QString& server : settings.servers) {
+        const bool hadTlsError = result.hadTlsError;
+        result = attemptOne(settings, server, timeout);
+        result.hadTlsError = hadTlsError || result.status == NATS_SSL_ERROR;
+        const std::lock_guard lock(m_mutex);
+        if (result.session || m_stop || m_settingsChanged)
+            break;
+    }
+    return result;
+}
+
+Connection::Attempt Connection::attemptOne(const ConnectionSettings& settings,
+                                           const QString& server, std::chrono::milliseconds timeout)
+{
+    NatsOptions options = createOptions(settings, server, timeout);
     if (!options)
         return {nullptr, NATS_INVALID_ARG, QStringLiteral("the options could not be set")};
 
-    // On a thread of its own: a server that accepts and then says nothing would hold us for ever.
-    // An attempt that is given up ends by itself some time.
+    // On a thread of its own, for the same reason. An attempt that is given up ends by itself some
+    // time.
     struct Shared {
         std::mutex mutex;
         std::condition_variable ended;
@@ -357,7 +391,7 @@ Connection::Attempt Connection::attempt(const ConnectionSettings& settings,
     while (!shared->isDone && Clock::now() < end) {
         shared->ended.wait_for(lock, 100ms);
         const std::lock_guard own(m_mutex);
-        if (m_stop)
+        if (m_stop || m_settingsChanged)
             break;
     }
     shared->isAbandoned = !shared->isDone;
@@ -379,10 +413,9 @@ void Connection::install(const SessionPtr& session)
     }
     m_retryAt = Clock::time_point::max();
     m_retryDelay = m_intervals.firstRetry;
-    m_callbacks.connected(session);
     logMessage(kLogInfo, "[%1] Successfully connected to NATS: %2", "applyConnectAttempt",
                session->serverUrl());
-    m_callbacks.statusChanged(NATS_CONN_STATUS_CONNECTED);
+    m_callbacks.connected(session);
 }
 
 void Connection::drop()
@@ -393,7 +426,7 @@ void Connection::drop()
         m_session.swap(old);
     }
     if (old)
-        m_callbacks.statusChanged(NATS_CONN_STATUS_DISCONNECTED);
+        m_callbacks.disconnected();
 }
 
 void Connection::scheduleRetry()
@@ -451,14 +484,17 @@ void Connection::onError(natsConnection* connection, natsSubscription* subscript
     withLiving(id, [&](Connection& self) {
         const SessionPtr current = self.session();
         const int count = ++self.m_errors;
-        logMessage(kLogWarn, "[NATS] Error #%1 on subscription %2 - %3 (current conn %4)", count,
-                   subscription ? natsSubscription_GetSubject(subscription) : "none",
-                   natsText(status), current && current->connection() == connection);
+        logMessage(kLogWarn,
+                   "[NATS] Error #%1 on connection %2 subscription %3 - %4: %5 (current conn %6)",
+                   count, localAddress(connection),
+                   subscription ? natsSubscription_GetSubject(subscription) : "",
+                   subscription ? natsSubscription_GetID(subscription) : 0, natsText(status),
+                   current && current->connection() == connection);
         self.checkIfStale();
     });
 }
 
-NatsOptions Connection::createOptions(const ConnectionSettings& settings,
+NatsOptions Connection::createOptions(const ConnectionSettings& settings, const QString& server,
                                       std::chrono::milliseconds timeout)
 {
     natsOptions* created = nullptr;
@@ -469,12 +505,6 @@ NatsOptions Connection::createOptions(const ConnectionSettings& settings,
     }
     NatsOptions options(created);
     void* const id = reinterpret_cast<void*>(m_id);
-    std::vector<QByteArray> urls;
-    std::vector<const char*> servers;
-    for (const QString& server : settings.servers)
-        urls.push_back(server.toUtf8());
-    for (const QByteArray& url : urls)
-        servers.push_back(url.constData());
     const QByteArray trusted = settings.ca + validCrlsPem();
 
     // Without the required ones a connection would reach a server that nobody has verified.
@@ -491,9 +521,8 @@ NatsOptions Connection::createOptions(const ConnectionSettings& settings,
          natsOptions_SetAllowReconnect(created, false)},
         {"natsOptions_SetName failed", false,
          natsOptions_SetName(created, settings.name.constData())},
-        {"natsOptions_SetNoRandomize failed", false, natsOptions_SetNoRandomize(created, true)},
         {"natsOptions_SetServers failed", true,
-         natsOptions_SetServers(created, servers.data(), int(servers.size()))},
+         natsOptions_SetURL(created, server.toUtf8().constData())},
         {"natsOptions_SetSecure failed", true, natsOptions_SetSecure(created, true)},
         {"Error setting CA certificates", true,
          settings.ca.isEmpty()

@@ -76,8 +76,8 @@ class Connection {
 public:
     struct Callbacks { // called on the connection's thread
         std::function<void(const SessionPtr&)> connected;
-        std::function<void(natsConnStatus)> statusChanged;
-        std::function<void(const SessionPtr&)> idle; // every `subscriptionRetry`
+        std::function<void()> disconnected;
+        std::function<void()> retry; // every `subscriptionRetry`, and after retrySoon()
     };
 
     Connection(const Intervals& intervals, Callbacks callbacks);
@@ -93,12 +93,10 @@ public:
     // Null while there is no connection.
     SessionPtr session() const;
 
-    void noteMessage() { m_errors = 0; } // the connection is alive
-    void checkIfStale();                 // in the background
-
-    // Called before a retry that follows a TLS error, at most every 30 s: the server's certificate
-    // may have been judged by an old revocation list.
-    void setRefreshRevocations(std::function<void()> refresh);
+    void noteMessage() { m_errors = 0; }            // the connection is alive
+    void checkIfStale();                            // in the background
+    bool isAnswering(const Session& session) const; // waits for the server, `staleFlush` at most
+    void retrySoon();
 
 private:
     using Clock = std::chrono::steady_clock;
@@ -109,6 +107,8 @@ private:
     void moveToBooster();
     void dropIfStale();
     Attempt attempt(const ConnectionSettings& settings, std::chrono::milliseconds timeout);
+    Attempt attemptOne(const ConnectionSettings& settings, const QString& server,
+                       std::chrono::milliseconds timeout);
     void install(const SessionPtr& session);
     void drop();
     void scheduleRetry();
@@ -118,7 +118,7 @@ private:
     static void onError(natsConnection* connection, natsSubscription* subscription,
                         natsStatus status, void* id);
     static void withLiving(void* id, const std::function<void(Connection&)>& action);
-    NatsOptions createOptions(const ConnectionSettings& settings,
+    NatsOptions createOptions(const ConnectionSettings& settings, const QString& server,
                               std::chrono::milliseconds timeout);
 
     const Intervals m_intervals;
@@ -129,10 +129,10 @@ private:
     std::condition_variable m_wake;
     ConnectionSettings m_settings;
     SessionPtr m_session;
-    std::function<void()> m_refreshRevocations;
     bool m_settingsChanged = false;
     bool m_lost = false;
     bool m_staleCheckWanted = false;
+    bool m_retryWanted = false;
     bool m_stop = false;
 
     std::atomic<int> m_errors{0};

@@ -13,6 +13,12 @@ QByteArray Message::header(const char* name) const
     return value;
 }
 
+void Message::setHeader(const char* name, const QByteArray& value)
+{
+    natsMessage = toNatsMsg();
+    natsMsgHeader_Set(natsMessage.get(), name, value.constData());
+}
+
 QByteArray Message::replySubject() const
 {
     return natsMessage ? QByteArray(natsMsg_GetReply(natsMessage.get())) : QByteArray();
@@ -21,7 +27,9 @@ QByteArray Message::replySubject() const
 Message Message::fromStreamDelivery(natsMsg* borrowed)
 {
     return {natsMsg_GetSubject(borrowed),
-            QByteArray(natsMsg_GetData(borrowed), natsMsg_GetDataLength(borrowed)), nullptr, 0};
+            QByteArray(natsMsg_GetData(borrowed), natsMsg_GetDataLength(borrowed)),
+            nullptr,
+            {}};
 }
 
 Message Message::fromNatsMsg(natsMsg* owned)

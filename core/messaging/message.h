@@ -22,17 +22,27 @@ namespace msg {
 
 using Headers = std::unordered_map<std::string, std::string>;
 
+// Who sent a verified request, as the certificate proves that verified it.
+struct Sender {
+    ucgid_t id = 0;         // the client; 0 while no client has the certificate
+    qint64 serial = 0;      // the certificate's serial number; 0 when nothing is proven
+    QString machineId = {}; // the certificate's common name
+
+    bool isProven() const { return serial != 0; }
+};
+
 // Copies share the library's message, which holds headers and the reply subject. Messages of a
 // stream come without it: the library frees theirs when the delivery ends.
 struct Message {
     QByteArray subject;
     QByteArray data;
     std::shared_ptr<natsMsg> natsMessage;
-    ucgid_t origin = 0; // the sender whose certificate verified a device's request, else 0
+    Sender origin = {};
 
     QString subjectText() const { return QString::fromUtf8(subject); }
-    // Empty without such a header, or without the library's message.
+    // Null without such a header, or without the library's message.
     QByteArray header(const char* name) const;
+    void setHeader(const char* name, const QByteArray& value);
     QByteArray replySubject() const;
 
     static Message fromNatsMsg(natsMsg* owned);           // takes the message over

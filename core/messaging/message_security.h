@@ -8,6 +8,18 @@
 
 namespace msg {
 
+namespace security_headers {
+// On a device's request. Binary values are in Base64.
+inline constexpr char kOriginSerialNumber[] = "Origin-SerialNumber"; // of its certificate, decimal
+inline constexpr char kSignature[] = "Signature";                    // when the payload is in clear
+inline constexpr char kRequestIv[] = "Request-IV";                   // when it is encrypted
+inline constexpr char kReplyIv[] = "Reply-IV"; // the reply is to be encrypted, with this
+// On everything encrypted.
+inline constexpr char kAuthTag[] = "Auth-Tag";
+// On a reply without a payload.
+inline constexpr char kErrorStatus[] = "Error-Status"; // 1: the certificate was revoked
+} // namespace security_headers
+
 // The sender's certificate was revoked: it is told so instead of being left without an answer.
 class CertificateRevoked : public std::logic_error {
 public:
@@ -24,6 +36,8 @@ public:
     virtual Message verifyRequest(const Message& request) = 0;
     // The reply, addressed to the request's reply subject.
     virtual Message encryptReply(const Message& request, const QByteArray& payload) = 0;
+    // Called before each `connected` signal, with the key of the new connection.
+    virtual void setPrivateKey(const QByteArray&) {}
 };
 
 class ClientMessageSecurityHandlerBase {
@@ -38,6 +52,8 @@ public:
     virtual Message decryptRequest(const Message& request) = 0;
     virtual Message encryptReply(const Message& request, const QByteArray& payload) = 0;
     virtual Message decryptReply(const Message& reply, const QByteArray& context) = 0;
+    // Called when the controller's configuration has another certificate or key.
+    virtual void setCertificate(const QByteArray& /*pem*/, const QByteArray& /*privateKeyPem*/) {}
 };
 
 } // namespace msg

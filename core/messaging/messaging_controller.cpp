@@ -40,18 +40,26 @@ struct MessagingController::Private {
     explicit Private(MessagingController& self, const Intervals& intervals)
         : subscriptions(
               intervals.consumerAckWait, [this](const Message& m) { return prepareIncoming(m); },
-              [this] { connection->noteMessage(); }),
+              [this] { connection->noteMessage(); }, [this] { return connection->session(); }),
           connection(std::make_shared<Connection>(
-              intervals,
-              Connection::Callbacks{
-                  [this, &self](const SessionPtr& session) {
-                      subscriptions.resubscribeAll(session);
-                      emit self.connected();
-                  },
-                  [&self](natsConnStatus status) { emit self.statusChanged(status); },
-                  [this](const SessionPtr& session) { subscriptions.retryFailed(session); }})),
+              intervals, Connection::Callbacks{
+                             [this, &self](const SessionPtr& session) {
+                                 if (const auto [key, security] = currentServerSecurity(); security)
+                                     security->setPrivateKey(key);
+                                 subscriptions.resubscribeAll(session);
+                                 emit self.statusChanged(NATS_CONN_STATUS_CONNECTED);
+                                 emit self.connected();
+                             },
+                             [&self] { emit self.statusChanged(NATS_CONN_STATUS_DISCONNECTED); },
+                             [this] { subscriptions.retryFailed(); }})),
           publisher(*connection, intervals)
     {}
+
+    std::pair<QByteArray, std::shared_ptr<ServerMessageSecurityHandlerBase>> currentServerSecurity()
+    {
+        const std::lock_guard lock(mutex);
+        return {QByteArray::fromStdString(configuration.client_private_key()), serverSecurity};
+    }
 
     Message prepareIncoming(const Message& message)
     {
@@ -119,13 +127,19 @@ MessagingController::~MessagingController() = default;
 void MessagingController::configureClientConnection(
     const gpb_server::NatsConfiguration& configuration)
 {
+    std::shared_ptr<ClientMessageSecurityHandlerBase> device;
     {
         const std::lock_guard lock(d->mutex);
-        const std::string oldCa = d->configuration.ca();
-        d->configuration = configuration;
+        const gpb_server::NatsConfiguration old = std::exchange(d->configuration, configuration);
         if (configuration.ca().empty())
-            d->configuration.set_ca(oldCa);
+            d->configuration.set_ca(old.ca());
+        if (old.client_certificate() != configuration.client_certificate() ||
+            old.client_private_key() != configuration.client_private_key())
+            device = d->deviceSecurity;
     }
+    if (device)
+        device->setCertificate(QByteArray::fromStdString(configuration.client_certificate()),
+                               QByteArray::fromStdString(configuration.client_private_key()));
     d->connection->configure(toSettings(configuration));
 }
 
@@ -151,11 +165,6 @@ void MessagingController::setSecurityHandler(
     d->deviceSecurity.swap(next);
 }
 
-void MessagingController::setRefreshRevocations(std::function<void()> refresh)
-{
-    d->connection->setRefreshRevocations(std::move(refresh));
-}
-
 void MessagingController::publish(const Message& message)
 {
     d->publisher.publish(message);
@@ -171,9 +180,9 @@ Message MessagingController::request(const Message& message, qint64 timeoutMs,
     }
     if (!security)
         throw std::logic_error("No message security handler set");
+    SessionPtr session = d->sessionOrThrow("Nats is not connected.");
     natsStatus status = NATS_OK;
-    for (int attempt = 0; attempt < 2; ++attempt) {
-        const SessionPtr session = d->sessionOrThrow("Nats is not connected.");
+    for (int attempt = 0; attempt < 2 && session; ++attempt) {
         const auto [prepared, context] = security->prepareClientRequest(message);
         const std::shared_ptr<natsMsg> question = prepared.toNatsMsg();
         for (const auto& [name, value] : headers)
@@ -183,9 +192,14 @@ Message MessagingController::request(const Message& message, qint64 timeoutMs,
             natsConnection_RequestMsg(&answer, session->connection(), question.get(), timeoutMs);
         if (status == NATS_OK)
             return security->decryptReply(Message::fromNatsMsg(answer), context);
-        if (status != NATS_TIMEOUT)
+        if (status != NATS_TIMEOUT || attempt > 0)
             break;
-        d->connection->checkIfStale();
+        // Asking again is worth while only when the connection isn't the reason.
+        if (!d->connection->isAnswering(*session)) {
+            d->connection->checkIfStale();
+            break;
+        }
+        session = d->connection->session();
     }
     throw std::logic_error(natsStatus_GetText(status));
 }
@@ -277,7 +291,8 @@ std::unique_ptr<KeyValueWriterBase> MessagingController::createKeyValueWriter(co
 
 void MessagingController::subscribeTo(Subscription* subscription)
 {
-    d->subscriptions.add(subscription, d->connection->session());
+    if (!d->subscriptions.add(subscription))
+        d->connection->retrySoon();
 }
 
 void MessagingController::addEncryptedSubject(const QByteArray& pattern)

@@ -42,11 +42,14 @@ public:
     virtual void connectStatusChanged(QObject* receiver,
                                       std::function<void(natsConnStatus)> changed) = 0;
 
-    // Readers and writers may outlive the controller; they throw as KeyValue… says.
+    // Readers and writers may outlive the controller. A reader needs neither a connection nor the
+    // bucket until it is asked for a value, and a watch begins as soon as both are there. A writer
+    // creates the bucket at once and throws std::logic_error when it can't.
     virtual std::unique_ptr<KeyValueReaderBase> createKeyValueReader(const QString& bucket) = 0;
     virtual std::unique_ptr<KeyValueWriterBase> createKeyValueWriter(const QString& bucket) = 0;
 
-    // Connect the subscription's signal first. It stays the caller's; its end ends the delivery.
+    // Connect the subscription's signal first. It stays the caller's; its end ends the delivery. A
+    // stream is subscribed to in the background.
     virtual void subscribeTo(Subscription* subscription) = 0;
     // Messages whose subject matches are delivered only after the security handler has verified or
     // decrypted them. Without this call any sender passes for any device.
@@ -69,8 +72,6 @@ public:
 
     void setSecurityHandler(std::unique_ptr<ServerMessageSecurityHandlerBase> handler);
     void setSecurityHandler(std::unique_ptr<ClientMessageSecurityHandlerBase> handler);
-    // What brings the revocation lists up to date; called on a thread of the controller's.
-    void setRefreshRevocations(std::function<void()> refresh);
 
     void publish(const Message& message) override;
     Message request(const Message& message, qint64 timeoutMs, const Headers& headers = {}) override;

@@ -83,12 +83,11 @@ KeyValueReader::KeyValueReader(std::shared_ptr<const Connection> connection, con
     : m_bucket(std::move(connection), bucket, Bucket::IfMissing::Fail)
 {
     logMessage(kLogInfo, "[NATS] KV Reader created for bucket '%1'", bucket);
-    if (m_bucket.session())
-        m_bucket.open();
 }
 
 KeyValueReader::~KeyValueReader()
 {
+    logMessage(kLogInfo, "[NATS] KV Reader destroyed for bucket '%1'", m_bucket.name());
     {
         const std::lock_guard lock(m_mutex);
         m_stop = true;
@@ -126,14 +125,18 @@ bool KeyValueReader::pause(std::chrono::milliseconds duration)
 
 void KeyValueReader::runWatch(const QByteArray& key, const Changed& changed)
 {
+    std::string problem; // as last logged: a bucket can be missing for long
     do {
         if (!m_bucket.session())
             continue;
         try {
             followOnce(key, changed);
+            problem.clear();
         } catch (const std::exception& error) {
-            logMessage(kLogWarn, "MessagingController error on jetStreamContextCreated: %1",
-                       error.what());
+            if (problem != error.what())
+                logMessage(kLogWarn, "MessagingController error on jetStreamContextCreated: %1",
+                           error.what());
+            problem = error.what();
         }
     } while (pause(kWatchRetry));
 }
@@ -144,11 +147,9 @@ void KeyValueReader::followOnce(const QByteArray& key, const Changed& changed)
     const Bucket::Open bucket = m_bucket.open();
     kvWatcher* created = nullptr;
     natsStatus status = kvStore_Watch(&created, bucket.store.get(), key.constData(), nullptr);
-    if (status != NATS_OK) {
-        logMessage(kLogFatal, "[NATS] KeyValueReader: failed to create a watcher on subject %1: %2",
-                   key, natsText(status));
-        return;
-    }
+    if (status != NATS_OK)
+        throw failure("[NATS] KeyValueReader: failed to create a watcher on subject %1: %2", key,
+                      natsText(status));
     const NatsWatcher watcher(created);
     logMessage(kLogInfo, "[NATS] Start watching key '%1'", key);
     while (pause(0ms) && m_bucket.session() == bucket.session) {

@@ -22,6 +22,7 @@ public:
     };
     Open open(); // throws std::logic_error
     SessionPtr session() const { return m_connection->session(); }
+    const QString& name() const { return m_name; }
 
 private:
     const std::shared_ptr<const Connection> m_connection;
@@ -44,8 +45,6 @@ private:
 
 class KeyValueReader : public KeyValueReaderBase {
 public:
-    // Without a connection it becomes usable with the next one; with a connection it throws when
-    // there is no such bucket.
     KeyValueReader(std::shared_ptr<const Connection> connection, const QString& bucket);
     ~KeyValueReader() override;
     KeyValueEntry get(const QByteArray& key) override;

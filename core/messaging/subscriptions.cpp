@@ -32,13 +32,15 @@ void answerNoResponder(const SessionPtr& session, const QByteArray& replySubject
 }
 
 struct Subscriptions::Shared {
-    Shared(std::chrono::milliseconds ackWait, Prepare prepare, Received received)
-        : ackWait(ackWait), prepare(std::move(prepare)), received(std::move(received))
+    Shared(std::chrono::milliseconds ackWait, Prepare prepare, Received received, Current current)
+        : ackWait(ackWait), prepare(std::move(prepare)), received(std::move(received)),
+          current(std::move(current))
     {}
 
     const std::chrono::milliseconds ackWait;
     const Prepare prepare;
     const Received received;
+    const Current current;
 
     // Taken shared by deliveries: what `prepare` and `received` refer to ends only after them.
     std::shared_mutex deliveries;
@@ -80,13 +82,41 @@ struct Subscriptions::Registration {
             std::swap(old, active);
             oldSession.swap(session);
         }
-        if (!old)
+        end(old);
+    }
+
+    // Takes the new subscription unless another thread was faster or the connection is an old one.
+    void activate(natsSubscription* created, const SessionPtr& on, const Current& current)
+    {
+        {
+            const std::lock_guard lock(mutex);
+            if (on == current() && !isActiveOn(on)) {
+                std::swap(active, created);
+                session = on;
+            }
+        }
+        end(created);
+    }
+
+    bool isActiveOn(const SessionPtr& some) const { return active && session == some; }
+
+    static void end(natsSubscription* subscription)
+    {
+        if (!subscription)
             return;
-        natsSubscription_Unsubscribe(old);
-        natsSubscription_Destroy(old);
+        natsSubscription_Unsubscribe(subscription);
+        natsSubscription_Destroy(subscription);
     }
 
     void deliver(natsMsg* message);
+
+    // Otherwise the library would acknowledge what nobody has seen, and the stream's consumer never
+    // get it again.
+    void refuse(natsMsg* message) const
+    {
+        if (!subject.stream.isEmpty())
+            natsMsg_Nak(message, nullptr);
+    }
 };
 
 void Subscriptions::Registration::deliver(natsMsg* library)
@@ -96,10 +126,10 @@ void Subscriptions::Registration::deliver(natsMsg* library)
                                                      : Message::fromStreamDelivery(library);
     const auto owner = shared.lock();
     if (!owner)
-        return;
+        return refuse(library);
     const std::shared_lock running(owner->deliveries);
     if (owner->hasEnded)
-        return;
+        return refuse(library);
     owner->received();
     SessionPtr current;
     {
@@ -109,11 +139,13 @@ void Subscriptions::Registration::deliver(natsMsg* library)
     try {
         const Message prepared = owner->prepare(message);
         const std::lock_guard lock(delivery);
-        if (target)
+        if (target) {
             emit target->messageReceived(prepared);
-        else
+        } else {
             logMessage(kLogFatal, "[NATS] No subscription for message with subject <%1>",
                        message.subject);
+            refuse(library);
+        }
     } catch (const CertificateRevoked& revoked) {
         answerWithHeader(current, message.replySubject(), "Error-Status", "1");
         logMessage(kLogInfo, "certificate with serial <%1> was revoked", revoked.serial);
@@ -123,8 +155,10 @@ void Subscriptions::Registration::deliver(natsMsg* library)
     }
 }
 
-Subscriptions::Subscriptions(std::chrono::milliseconds ackWait, Prepare prepare, Received received)
-    : m_shared(std::make_shared<Shared>(ackWait, std::move(prepare), std::move(received)))
+Subscriptions::Subscriptions(std::chrono::milliseconds ackWait, Prepare prepare, Received received,
+                             Current current)
+    : m_shared(std::make_shared<Shared>(ackWait, std::move(prepare), std::move(received),
+                                        std::move(current)))
 {}
 
 Subscriptions::~Subscriptions()
@@ -146,7 +180,7 @@ std::vector<Subscriptions::RegistrationPtr> Subscriptions::registrations()
     return m_shared->registrations;
 }
 
-void Subscriptions::add(Subscription* subscription, const SessionPtr& session)
+bool Subscriptions::add(Subscription* subscription)
 {
     const auto registration = std::make_shared<Registration>(m_shared, subscription);
     subscription->setUnregister([weak = std::weak_ptr(m_shared), registration] {
@@ -161,12 +195,19 @@ void Subscriptions::add(Subscription* subscription, const SessionPtr& session)
         const std::lock_guard lock(m_shared->mutex);
         m_shared->registrations.push_back(registration);
     }
-    subscribe(registration, session);
+    if (!registration->subject.stream.isEmpty())
+        return false;
+    subscribe(registration);
+    return true;
 }
 
 void Subscriptions::resubscribeAll(const SessionPtr& session)
 {
-    const auto all = registrations();
+    auto all = registrations();
+    std::erase_if(all, [&](const RegistrationPtr& registration) {
+        const std::lock_guard lock(registration->mutex);
+        return registration->isActiveOn(session);
+    });
     // The server must have heard of the end of the old ones: a durable consumer serves one at a
     // time.
     SessionPtr old;
@@ -181,12 +222,12 @@ void Subscriptions::resubscribeAll(const SessionPtr& session)
     if (old && old->isConnected())
         natsConnection_FlushTimeout(old->connection(), 1000);
     for (const RegistrationPtr& registration : all)
-        subscribe(registration, session);
+        subscribe(registration);
 }
 
-void Subscriptions::retryFailed(const SessionPtr& session)
+void Subscriptions::retryFailed()
 {
-    if (!session)
+    if (!m_shared->current())
         return;
     for (const RegistrationPtr& registration : registrations()) {
         {
@@ -198,12 +239,13 @@ void Subscriptions::retryFailed(const SessionPtr& session)
         logMessage(kLogInfo,
                    "[NATS] Trying to subscribe again to subject '%1', stream: %2, consumer: %3",
                    subject.subject, subject.stream, subject.consumer);
-        subscribe(registration, session);
+        subscribe(registration);
     }
 }
 
-void Subscriptions::subscribe(const RegistrationPtr& registration, const SessionPtr& session)
+void Subscriptions::subscribe(const RegistrationPtr& registration)
 {
+    const SessionPtr session = m_shared->current();
     if (!session)
         return;
     const Subject& subject = registration->subject;
@@ -269,11 +311,7 @@ void Subscriptions::subscribe(const RegistrationPtr& registration, const Session
     }
     natsSubscription_SetOnCompleteCB(
         created, [](void* held) { delete static_cast<RegistrationPtr*>(held); }, closure);
-    {
-        const std::lock_guard lock(registration->mutex);
-        registration->active = created;
-        registration->session = session;
-    }
+    registration->activate(created, session, m_shared->current);
     // Its owner may have destroyed it meanwhile.
     const std::lock_guard lock(registration->delivery);
     if (!registration->target)

@@ -20,19 +20,22 @@ public:
     // to refuse the message.
     using Prepare = std::function<Message(const Message&)>;
     using Received = std::function<void()>;
+    using Current = std::function<SessionPtr()>;
 
-    Subscriptions(std::chrono::milliseconds ackWait, Prepare prepare, Received received);
+    Subscriptions(std::chrono::milliseconds ackWait, Prepare prepare, Received received,
+                  Current current);
     ~Subscriptions();
 
-    void add(Subscription* subscription, const SessionPtr& session);
+    // False when it is left to retryFailed: those of a stream wait for the server.
+    bool add(Subscription* subscription);
     void resubscribeAll(const SessionPtr& session);
-    void retryFailed(const SessionPtr& session);
+    void retryFailed();
 
 private:
     struct Registration;
     using RegistrationPtr = std::shared_ptr<Registration>;
 
-    void subscribe(const RegistrationPtr& registration, const SessionPtr& session);
+    void subscribe(const RegistrationPtr& registration);
     std::vector<RegistrationPtr> registrations();
 
     struct Shared; // outlives this object in callbacks that are still running

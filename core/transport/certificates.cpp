@@ -14,6 +14,15 @@ namespace {
 
 using X509RequestPtr = std::unique_ptr<X509_REQ, OpenSslDelete<X509_REQ_free>>;
 
+QString textOf(const X509_NAME_ENTRY* entry)
+{
+    unsigned char* bytes = nullptr;
+    const int size = ASN1_STRING_to_UTF8(&bytes, X509_NAME_ENTRY_get_data(entry));
+    const QString text = QString::fromUtf8(reinterpret_cast<const char*>(bytes), qMax(size, 0));
+    OPENSSL_free(bytes);
+    return text;
+}
+
 // The issuer in a certificate and in a revocation list of the same CA can differ in string type,
 // letter case and spacing and still be the same name.
 QByteArray comparableName(const X509_NAME* name)
@@ -23,14 +32,9 @@ QByteArray comparableName(const X509_NAME* name)
         const X509_NAME_ENTRY* entry = X509_NAME_get_entry(name, i);
         char type[80];
         OBJ_obj2txt(type, sizeof type, X509_NAME_ENTRY_get_object(entry), 1);
-        unsigned char* bytes = nullptr;
-        const int size = ASN1_STRING_to_UTF8(&bytes, X509_NAME_ENTRY_get_data(entry));
-        const QString value =
-            QString::fromUtf8(reinterpret_cast<const char*>(bytes), qMax(size, 0));
-        OPENSSL_free(bytes);
         result += type;
         result += '=';
-        result += value.simplified().toCaseFolded().toUtf8();
+        result += textOf(entry).simplified().toCaseFolded().toUtf8();
         result += '\0';
     }
     return result;
@@ -72,6 +76,22 @@ CertificateId::CertificateId(const QSslCertificate& certificate)
 qint64 serialNumberToInt64(const QSslCertificate& certificate)
 {
     return certificate.serialNumber().replace(":", "").toLongLong(nullptr, 16);
+}
+
+qint64 serialNumberToInt64(const X509* certificate)
+{
+    const OpenSslCall call;
+    int64_t serial = 0;
+    const bool fits = ASN1_INTEGER_get_int64(&serial, X509_get0_serialNumber(certificate)) == 1;
+    return fits ? serial : 0;
+}
+
+QString firstCommonName(const X509* certificate)
+{
+    const OpenSslCall call;
+    const X509_NAME* subject = X509_get_subject_name(certificate);
+    const int index = X509_NAME_get_index_by_NID(subject, NID_commonName, -1);
+    return index < 0 ? QString() : textOf(X509_NAME_get_entry(subject, index));
 }
 
 X509Ptr certificateFromPem(const QByteArray& pem)

@@ -31,6 +31,8 @@ inline size_t qHash(const CertificateId& id, size_t seed = 0)
 // The short form that message headers and the database carry. 0 stands for a serial number that
 // doesn't fit into 63 bits: it never identifies a certificate.
 qint64 serialNumberToInt64(const QSslCertificate& certificate);
+qint64 serialNumberToInt64(const X509* certificate);
+QString firstCommonName(const X509* certificate); // of its subject; empty without one
 
 X509Ptr certificateFromPem(const QByteArray& pem);
 X509Ptr evpCertificate(const QSslCertificate& certificate);

@@ -60,6 +60,14 @@ EvpKeyPtr privateKeyFromPem(const QByteArray& pem)
     return EvpKeyPtr(PEM_read_bio_PrivateKey(bio.get(), nullptr, noPassPhrase, nullptr));
 }
 
+EvpKeyPtr publicKeyFromPem(const QByteArray& pem)
+{
+    const OpenSslCall call;
+    const BioPtr bio = makeBio(pem);
+    return EvpKeyPtr(bio ? PEM_read_bio_PUBKEY(bio.get(), nullptr, noPassPhrase, nullptr)
+                         : nullptr);
+}
+
 EvpKeyPtr privateKeyFromDer(const QByteArray& der)
 {
     const OpenSslCall call;

@@ -19,6 +19,7 @@ int keyAlgorithmCode(const QSslKey& publicKey);
 
 // Unencrypted keys only: a pass phrase is never asked for.
 EvpKeyPtr privateKeyFromPem(const QByteArray& pem);
+EvpKeyPtr publicKeyFromPem(const QByteArray& pem);
 // Throws std::runtime_error.
 EvpKeyPtr privateKeyFromDer(const QByteArray& der);
 

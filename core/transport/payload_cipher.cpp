@@ -91,14 +91,17 @@ QByteArray decryptForNats(const QByteArray& cipherText, const QByteArray& key, c
 
 QByteArray deriveSharedKey(const QSslKey& ownPrivateKey, const QSslKey& peerPublicKey)
 {
+    return deriveSharedKey(evpPrivateKey(ownPrivateKey).get(), evpPublicKey(peerPublicKey).get());
+}
+
+QByteArray deriveSharedKey(EVP_PKEY* ownKey, EVP_PKEY* peerKey)
+{
     const OpenSslCall call;
-    const EvpKeyPtr ownKey = evpPrivateKey(ownPrivateKey);
-    const EvpKeyPtr peerKey = evpPublicKey(peerPublicKey);
-    const EvpKeyContextPtr context(ownKey ? EVP_PKEY_CTX_new(ownKey.get(), nullptr) : nullptr);
+    const EvpKeyContextPtr context(ownKey ? EVP_PKEY_CTX_new(ownKey, nullptr) : nullptr);
     char secret[256];
     size_t size = sizeof secret;
     if (!context || !peerKey || EVP_PKEY_derive_init(context.get()) != 1 ||
-        EVP_PKEY_derive_set_peer(context.get(), peerKey.get()) != 1 ||
+        EVP_PKEY_derive_set_peer(context.get(), peerKey) != 1 ||
         EVP_PKEY_derive(context.get(), reinterpret_cast<unsigned char*>(secret), &size) != 1)
         throw failure("Failed to derive common shared key: %1", OpenSslCall::errorText());
     return {secret, static_cast<qsizetype>(size)};

@@ -7,6 +7,8 @@
 
 #include <QByteArray>
 
+#include <openssl/types.h>
+
 #include <utility>
 
 class QSslKey;
@@ -19,6 +21,7 @@ QByteArray decryptForNats(const QByteArray& cipherText, const QByteArray& key, c
 
 // The raw shared secret, which serves as the key as it is: 32 bytes for two P-256 keys.
 QByteArray deriveSharedKey(const QSslKey& ownPrivateKey, const QSslKey& peerPublicKey);
+QByteArray deriveSharedKey(EVP_PKEY* ownPrivateKey, EVP_PKEY* peerPublicKey);
 
 // Both throw std::runtime_error when the random generator fails.
 QByteArray randomBytes(int count);

@@ -1,0 +1,165 @@
+#include "messaging/server_message_security.h"
+
+#include "messaging/messaging_controller.h"
+#include "messaging/nats_handles.h"
+#include "runtime/log.h"
+#include "runtime/names/nats_subjects.h"
+#include "transport/certificates.h"
+#include "transport/keys.h"
+#include "transport/payload_cipher.h"
+#include "transport/revocation_store.h"
+#include "zephtor/zt_gpb/ZTServerMessages.pb.h"
+
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QJsonObject>
+
+namespace msg::nats {
+
+using namespace security_headers;
+
+namespace {
+
+template <typename... Values>
+std::logic_error failure(const char* text, const Values&... values)
+{
+    return std::logic_error(fillText(text, values...).toStdString());
+}
+
+QByteArray decoded(const Message& request, const char* header)
+{
+    return QByteArray::fromBase64(request.header(header));
+}
+
+// 0 for a text that is no number, which no certificate has.
+qint64 originSerialNumber(const Message& request)
+{
+    const QByteArray text = request.header(kOriginSerialNumber);
+    if (text.isNull())
+        throw std::logic_error("NATS message missing serial number");
+    return text.toLongLong();
+}
+
+void onCertificateAdded(ClientCertificates& certificates, const Message& message)
+{
+    const QJsonObject notice = QJsonDocument::fromJson(message.data).object();
+    if (notice["usage"].toInteger() != 0)
+        return;
+    const X509Ptr certificate = certificateFromPem(notice["pem_data"].toString().toUtf8());
+    if (certificate)
+        certificates.onAdded(serialNumberToInt64(certificate.get()));
+    else
+        logMessage(kLogFatal,
+                   "Messaging::ServerMessageSecurityHandler: Received new certificate for ucg id "
+                   "%1 but failed to read",
+                   notice["zephtor_id"].toInteger());
+}
+
+void onCertificatesRevoked(ClientCertificates& certificates, const Message& message)
+{
+    const QJsonObject notice = QJsonDocument::fromJson(message.data).object();
+    for (const QJsonValue& serial : notice["serial_numbers"].toArray())
+        certificates.onRevoked(serial.toInteger());
+}
+
+// Handled at once, on the thread that delivers: the main thread never waits for the row.
+std::unique_ptr<Subscription> listen(MessagingController& controller, const char* subject,
+                                     const std::shared_ptr<ClientCertificates>& certificates,
+                                     void (*handle)(ClientCertificates&, const Message&))
+{
+    auto subscription = makeSubscription({{}, {}, subject});
+    QObject::connect(subscription.get(), &Subscription::messageReceived,
+                     [=](const Message& message) { handle(*certificates, message); });
+    controller.subscribeTo(subscription.get());
+    return subscription;
+}
+
+} // namespace
+
+ServerMessageSecurityHandler::ServerMessageSecurityHandler(MessagingController* controller)
+    : m_certificates(std::make_shared<ClientCertificates>(
+          QByteArray::fromStdString(controller->configuration().client_private_key()))),
+      m_added(listen(*controller, nats_subjects::kServerClientCertificateAdded, m_certificates,
+                     onCertificateAdded)),
+      m_revoked(listen(*controller, nats_subjects::kServerClientCertificateRevoked, m_certificates,
+                       onCertificatesRevoked))
+{}
+
+void ServerMessageSecurityHandler::setPrivateKey(const QByteArray& pem)
+{
+    m_certificates->setServerKey(pem);
+}
+
+ClientCertificatePtr ServerMessageSecurityHandler::certificateOf(const Message& request,
+                                                                 const char* missing) const
+{
+    const qint64 serial = originSerialNumber(request);
+    ClientCertificatePtr certificate = m_certificates->find(serial);
+    if (!certificate)
+        throw failure(missing, serial);
+    return certificate;
+}
+
+Message ServerMessageSecurityHandler::verifyRequest(const Message& request)
+{
+    const qint64 serial = originSerialNumber(request);
+    if (isSerialRevoked(serial))
+        throw CertificateRevoked(serial);
+    const ClientCertificatePtr certificate =
+        certificateOf(request, "NATS request: no public key verifier for serial number %1");
+
+    Message verified = request;
+    verified.origin = certificate->owner;
+    if (!request.header(kRequestIv).isNull() && !request.header(kAuthTag).isNull()) {
+        try {
+            verified.data =
+                decryptForNats(request.data, certificate->sharedSecret,
+                               decoded(request, kRequestIv), decoded(request, kAuthTag));
+        } catch (const std::logic_error& error) {
+            throw failure("%1 for client %2 (SN: %3): %4", "decryptData", certificate->owner.id,
+                          serial, error.what());
+        }
+        return verified;
+    }
+    if (request.header(kSignature).isNull())
+        throw std::logic_error("NATS request missing Signature or Encryption details.");
+    if (!certificate->verifier)
+        throw std::logic_error("PrivateKeySignatureVerifier public key could not be loaded");
+    if (!certificate->verifier->verify(request.data, decoded(request, kSignature)))
+        throw failure("signature verification failed with serial %1", serial);
+    return verified;
+}
+
+Message ServerMessageSecurityHandler::encryptReply(const Message& request,
+                                                   const QByteArray& payload)
+{
+    if (request.header(kReplyIv).isNull())
+        return {request.replySubject(), payload, nullptr, {}};
+    const ClientCertificatePtr certificate =
+        certificateOf(request, "no security info for serial number %1");
+    const auto [cipherText, tag] =
+        encryptForNats(payload, certificate->sharedSecret, decoded(request, kReplyIv));
+    Message reply{request.replySubject(), cipherText, nullptr, {}};
+    reply.setHeader(kAuthTag, tag.toBase64());
+    return reply;
+}
+
+void storePublicKeyInKVStore(MessagingController& controller, const QByteArray& privateKeyPem)
+{
+    constexpr auto kName = "storePublicKeyInKVStore";
+    try {
+        const QSslKey key = publicKeyOf(toQSslKey(privateKeyFromPem(privateKeyPem).get()));
+        if (key.isNull() || key.algorithm() != QSsl::Ec)
+            throw std::logic_error("the key can't be read");
+        controller.createKeyValueWriter(nats_bucket::kName)
+            ->put(nats_bucket::kRequestReplyPublicKey, key.toPem());
+        logMessage(kLogInfo, "[%1] public key for client request/reply stored in K/V bucket",
+                   kName);
+    } catch (const std::exception& error) {
+        logMessage(kLogFatal,
+                   "[%1] failed to store public key for client request/reply in K/V bucket: %2",
+                   kName, error.what());
+    }
+}
+
+} // namespace msg::nats

@@ -1,0 +1,41 @@
+// The server's side of proven requests: who sent one is told by the certificate that verified it.
+//
+//     controller->setSecurityHandler(std::make_unique<ServerMessageSecurityHandler>(controller));
+//     controller->addEncryptedSubject(nats_subjects::kClientServerClientRequest);
+//
+// A device signs its request, or encrypts it with the secret that its key and the server's have in
+// common; the answer is then encrypted as well.
+#pragma once
+
+#include "messaging/client_certificates.h"
+#include "messaging/message_security.h"
+
+namespace msg::nats {
+
+class MessagingController;
+
+class ServerMessageSecurityHandler : public ServerMessageSecurityHandlerBase {
+public:
+    // Reads all certificates from the database, whose exceptions pass. The key is the controller's.
+    explicit ServerMessageSecurityHandler(MessagingController* controller);
+
+    Message verifyRequest(const Message& request) override;
+    Message encryptReply(const Message& request, const QByteArray& payload) override;
+    void setPrivateKey(const QByteArray& pem) override;
+
+    // For those who learn of a device's certificate by other roads. Stay valid after this object.
+    std::shared_ptr<ClientCertificates> certificates() const { return m_certificates; }
+
+private:
+    ClientCertificatePtr certificateOf(const Message& request, const char* failure) const;
+
+    const std::shared_ptr<ClientCertificates> m_certificates;
+    const std::unique_ptr<Subscription> m_added;
+    const std::unique_ptr<Subscription> m_revoked;
+};
+
+// Tells the devices with which key they can encrypt their requests: the public half of this one. A
+// key that can't be read leaves the old one in place. Failures are logged. Waits for the server.
+void storePublicKeyInKVStore(MessagingController& controller, const QByteArray& privateKeyPem);
+
+} // namespace msg::nats

@@ -1,0 +1,259 @@
+// Devices and the server through a message bus and a database.
+
+#include "messaging/device_message_security.h"
+#include "messaging/messaging_controller.h"
+#include "messaging/server_message_security.h"
+#include "runtime/names/nats_subjects.h"
+#include "support/database.h"
+#include "support/nats_server.h"
+#include "support/wait_for.h"
+#include "transport/certificates.h"
+#include "transport/keys.h"
+#include "transport/payload_cipher.h"
+#include "transport/revocation_store.h"
+#include "zephtor/zt_gpb/ZTServerMessages.pb.h"
+
+#include <QJsonDocument>
+#include <QJsonObject>
+
+#include <gtest/gtest.h>
+
+#include <future>
+
+using namespace msg::nats;
+using namespace msg::security_headers;
+
+namespace {
+
+const char* const kQuestions = nats_subjects::kClientServerClientRequest;
+
+// Sends a request as it is given and reads the reply as it comes.
+class RawDevice : public msg::ClientMessageSecurityHandlerBase {
+public:
+    PreparedRequest prepareClientRequest(const msg::Message& request) override
+    {
+        return {request, {}};
+    }
+    msg::Message decryptRequest(const msg::Message& request) override { return request; }
+    msg::Message encryptReply(const msg::Message&, const QByteArray&) override { return {}; }
+    msg::Message decryptReply(const msg::Message& reply, const QByteArray&) override
+    {
+        return reply;
+    }
+};
+
+class MessageSecurity : public testing::Test {
+protected:
+    // The certificate's row, and the client's when it has an id.
+    void addRow(const QString& name, ucgid_t client)
+    {
+        const qint64 serial = serialNumberToInt64(bus.ca().certificate(name));
+        if (client)
+            database.run(QString("INSERT INTO generic_genericclient (id, zephtor_id) "
+                                 "VALUES (%1, %1) ON CONFLICT DO NOTHING")
+                             .arg(client));
+        database.run(QString("INSERT INTO ztauth_clientcertificate (client_id, serial_number, "
+                             "pem_data) VALUES (%1, %2, '%3')")
+                         .arg(client ? QString::number(client) : "NULL", QString::number(serial),
+                              QString(bus.ca().read(name + ".crt"))));
+    }
+
+    // A server that answers with what it knows about the sender.
+    void startServer()
+    {
+        host = bus.connect();
+        auto security = std::make_unique<ServerMessageSecurityHandler>(host.get());
+        certificates = security->certificates();
+        host->setSecurityHandler(std::move(security));
+        host->addEncryptedSubject(kQuestions);
+        subscribe(*host, {{}, {}, kQuestions}, &context, [this](const msg::Message& m) {
+            wasEncrypted = !m.header(kReplyIv).isNull();
+            host->reply(m, m.data + " from " + QByteArray::number(m.origin.id) + " " +
+                               m.origin.machineId.toUtf8());
+        });
+        // Until the bus knows of the subscription, it answers by itself.
+        auto probe = bus.connect("console");
+        probe->setSecurityHandler(std::make_unique<RawDevice>());
+        const msg::Message signedBySomebody =
+            signedAs("console", "ready?", serialNumberToInt64(bus.ca().certificate("console")));
+        ASSERT_TRUE(waitFor([&] { return ask(*probe, signedBySomebody).contains("ready? from"); }));
+    }
+
+    msg::Message signedAs(const QString& name, const QByteArray& data, qint64 serial)
+    {
+        msg::Message message{kQuestions, data, nullptr, {}};
+        const PrivateKeySigner signer(bus.ca().read(name + ".key"));
+        message.setHeader(kSignature, signData(signer, data).toBase64());
+        message.setHeader(kOriginSerialNumber, QByteArray::number(serial));
+        return message;
+    }
+
+    // The answer, or why there is none.
+    QByteArray ask(MessagingController& device, const msg::Message& question)
+    {
+        auto answer = std::async(std::launch::async, [&]() -> QByteArray {
+            try {
+                const msg::Message reply = device.request(question, 5000);
+                const QByteArray error = reply.header(kErrorStatus);
+                return error.isNull() ? reply.data : "Error-Status " + error;
+            } catch (const std::exception& error) {
+                return error.what();
+            }
+        });
+        EXPECT_TRUE(waitFor(
+            [&] { return answer.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
+        return answer.get();
+    }
+    QByteArray ask(MessagingController& device, const QByteArray& question)
+    {
+        return ask(device, msg::Message{kQuestions, question, nullptr, {}});
+    }
+
+    TestDatabase database;
+    NatsServer bus;
+    QObject context;
+    std::unique_ptr<MessagingController> host;
+    std::shared_ptr<msg::ClientCertificates> certificates;
+    bool wasEncrypted = false;
+};
+
+} // namespace
+
+TEST_F(MessageSecurity, SignsUntilTheServersKeyIsPublishedAndEncryptsFromThenOn)
+{
+    addRow("console", 5);
+    addRow("device", 7);
+    startServer();
+    const auto device = bus.connect("device");
+    device->setSecurityHandler(std::make_unique<DeviceMessageSecurityHandler>(device.get()));
+    EXPECT_EQ(ask(*device, "hello"), "hello from 7 test-device");
+    EXPECT_FALSE(wasEncrypted);
+
+    const auto publishKey = [&] {
+        storePublicKeyInKVStore(
+            *host, QByteArray::fromStdString(host->configuration().client_private_key()));
+    };
+    publishKey();
+    EXPECT_TRUE(waitFor([&] {
+        EXPECT_EQ(ask(*device, "secret"), "secret from 7 test-device");
+        return wasEncrypted;
+    }));
+
+    // Both sides follow a new key of the server's.
+    host->configureClientConnection(bus.configuration("server"));
+    ASSERT_TRUE(waitFor([&] { return !ask(*device, "new").startsWith("new from"); }));
+    publishKey();
+    EXPECT_TRUE(waitFor([&] { return ask(*device, "new") == "new from 7 test-device"; }));
+    EXPECT_TRUE(wasEncrypted);
+    // A key that can't be read leaves the good one.
+    storePublicKeyInKVStore(*host, "nonsense");
+    EXPECT_EQ(ask(*device, "still"), "still from 7 test-device");
+
+    // And a new certificate of the device's.
+    bus.ca().run({"issue", "renewed"});
+    addRow("renewed", 7);
+    device->configureClientConnection(bus.configuration("renewed"));
+    EXPECT_EQ(ask(*device, "again"), "again from 7 renewed");
+    EXPECT_TRUE(wasEncrypted);
+}
+
+TEST_F(MessageSecurity, RefusesAtOnceWhatIsntProven)
+{
+    bus.ca().run({"issue", "revoked"});
+    bus.ca().run({"issue", "rsa", "--key", "rsa"});
+    bus.ca().run({"revoke", "revoked"});
+    for (const char* name : {"console", "device", "revoked", "rsa"})
+        addRow(name, 7);
+    setCrlDownload([this](const QUrl&) {
+        return CrlAnswer{bus.ca().read("ca_for_clients.crl"), {}};
+    });
+    updateCaForClientsIfChanged({bus.ca().certificate("ca_for_clients")});
+    startServer();
+
+    const auto serial = [this](const char* name) {
+        return serialNumberToInt64(bus.ca().certificate(name));
+    };
+    const auto encrypted = [&](const char* name, bool changeTag) {
+        const QByteArray secret =
+            deriveSharedKey(bus.ca().key(name), publicKeyOf(bus.ca().key("nats_server")));
+        const QByteArray iv = generateIv();
+        auto [cipherText, tag] = encryptForNats("question", secret, iv);
+        tag[0] = char(tag[0] ^ changeTag);
+        msg::Message message{kQuestions, cipherText, nullptr, {}};
+        message.setHeader(kOriginSerialNumber, QByteArray::number(serial(name)));
+        message.setHeader(kRequestIv, iv.toBase64());
+        message.setHeader(kAuthTag, tag.toBase64());
+        return message;
+    };
+    msg::Message halfEncrypted = encrypted("device", false);
+    natsMsgHeader_Delete(halfEncrypted.natsMessage.get(), kAuthTag);
+    msg::Message withoutSerial{kQuestions, "question", nullptr, {}};
+    const char* const nobody = natsStatus_GetText(NATS_NO_RESPONDERS);
+
+    struct {
+        const char* name;
+        msg::Message question;
+        QByteArray answer;
+    } const cases[] = {
+        {"signed", signedAs("device", "question", serial("device")), "question from 7 test-device"},
+        {"signed with RSA", signedAs("rsa", "question", serial("rsa")), "question from 7 rsa"},
+        {"encrypted", encrypted("device", false), "question from 7 test-device"},
+        {"no serial number", withoutSerial, nobody},
+        {"serial number 0", signedAs("device", "question", 0), nobody},
+        {"unknown", signedAs("server", "question", serial("server")), nobody},
+        {"revoked", signedAs("revoked", "question", serial("revoked")), "Error-Status 1"},
+        {"signed by another", signedAs("console", "question", serial("device")), nobody},
+        {"changed tag", encrypted("device", true), nobody},
+        {"no tag and no signature", halfEncrypted, nobody},
+    };
+    const auto sender = bus.connect("device");
+    sender->setSecurityHandler(std::make_unique<RawDevice>());
+    for (const auto& c : cases) {
+        QElapsedTimer clock;
+        clock.start();
+        EXPECT_EQ(ask(*sender, c.question), c.answer) << c.name;
+        EXPECT_LT(clock.elapsed(), 3000) << c.name; // the time-out is 5000
+    }
+}
+
+TEST_F(MessageSecurity, AsksTheDatabaseOnlyForWhatItDoesntKnow)
+{
+    addRow("console", 5);
+    addRow("device", 0);
+    startServer();
+    const auto serial = [this](const char* name) {
+        return serialNumberToInt64(bus.ca().certificate(name));
+    };
+    // A certificate without a client stands for nobody but names its machine.
+    EXPECT_EQ(certificates->find(serial("device"))->owner.id, 0u);
+    EXPECT_EQ(certificates->find(serial("device"))->owner.machineId, "test-device");
+    EXPECT_EQ(certificates->find(serial("server")), nullptr);
+
+    // None of these looks again: the rows have gone or come unnoticed.
+    database.run("DELETE FROM ztauth_clientcertificate");
+    addRow("server", 9);
+    EXPECT_NE(certificates->find(serial("console")), nullptr);
+    EXPECT_NE(certificates->find(serial("device")), nullptr);
+    EXPECT_EQ(certificates->find(serial("server")), nullptr);
+
+    // A notice says where to look, not what is true.
+    const QJsonObject notice{
+        {"zephtor_id", 666}, {"usage", 0}, {"pem_data", QString(bus.ca().read("server.crt"))}};
+    const auto other = bus.connect("device");
+    other->publish({nats_subjects::kServerClientCertificateAdded,
+                    QJsonDocument(notice).toJson(),
+                    nullptr,
+                    {}});
+    EXPECT_TRUE(waitFor([&] { return certificates->find(serial("server")) != nullptr; }));
+    EXPECT_EQ(certificates->find(serial("server"))->owner.id, 9u);
+    other->publish({nats_subjects::kServerClientCertificateRevoked,
+                    "{\"serial_numbers\": [" + QByteArray::number(serial("console")) + "]}",
+                    nullptr,
+                    {}});
+    EXPECT_TRUE(waitFor([&] { return certificates->find(serial("console")) == nullptr; }));
+
+    // Who asks again gets the row as it is.
+    addRow("device", 11);
+    EXPECT_EQ(certificates->readAgain(serial("device"))->owner.id, 11u);
+    EXPECT_EQ(certificates->find(serial("device"))->owner.id, 11u);
+}
