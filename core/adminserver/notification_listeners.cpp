@@ -1,0 +1,168 @@
+#include "adminserver/notification_listeners.h"
+
+#include "admindb/items.h"
+#include "adminserver/audit_file.h"
+#include "messaging/change_data_manager.h"
+#include "messaging/messaging_controller.h"
+#include "rest/json.h"
+#include "runtime/log.h"
+#include "runtime/names/nats_subjects.h"
+
+#include <QJsonArray>
+
+#include <list>
+
+#include "zephtor/zt_gpb/ZTServerMessages.pb.h"
+
+using gpb_server::ChangePacket;
+using Item = gpb_server::UserClientGroupCloneData;
+
+namespace {
+
+constexpr quint32 kOrganisationalUnit = 14;
+constexpr int kItemKey = 1; // the type of keys of clients, groups and clones
+
+std::vector<ucgid_t> idsOf(const QJsonValue& value)
+{
+    std::vector<ucgid_t> ids;
+    for (const QJsonValue& id : value.toArray())
+        ids.push_back(ucgid_t(id.toInteger()));
+    return ids;
+}
+
+// Whoever adds the units one after the other finds each one's parent.
+std::list<const Item*> parentsFirst(std::list<const Item*> units)
+{
+    std::unordered_set<ucgid_t> ids;
+    for (const Item* unit : units)
+        ids.insert(unit->id());
+    std::list<const Item*> ordered;
+    std::unordered_map<ucgid_t, std::list<const Item*>::iterator> places;
+    const auto place = [&](const Item* unit) {
+        auto next = ordered.end();
+        if (ids.contains(unit->parent_id())) {
+            const auto parent = places.find(unit->parent_id());
+            if (parent == places.end())
+                return false;
+            next = std::next(parent->second);
+        }
+        places[unit->id()] = ordered.insert(next, unit);
+        return true;
+    };
+    while (units.remove_if(place) > 0) {
+    }
+    ordered.splice(ordered.end(), units); // these are their own ancestors
+    return ordered;
+}
+
+ChangePacket unitPacket(const Item& unit, bool isNew)
+{
+    ChangePacket packet;
+    packet.set_change_type(isNew ? gpb_server::ZTS_NEW_GROUP : gpb_server::ZTS_CHANGE_GROUP);
+    packet.set_name(unit.name());
+    packet.set_comment(unit.comment());
+    packet.set_serialormacstr(unit.serialormac());
+    packet.mutable_objectid()->set_objecttype(kItemKey);
+    packet.mutable_objectid()->set_objectid(unit.id());
+    packet.mutable_parentid()->set_objecttype(kItemKey);
+    packet.mutable_parentid()->set_objectid(unit.parent_id());
+    *packet.add_ucg_data() = unit;
+    return packet;
+}
+
+void queueUsers(const std::vector<const Item*>& users, gpb_server::AdminRequestType change)
+{
+    if (users.empty())
+        return;
+    ChangePacket packet;
+    packet.set_change_type(change);
+    for (const Item* user : users)
+        *packet.add_ucg_data() = *user;
+    ChangeDataManager::instance().addChangePacket(packet);
+}
+
+void queueRemoved(const std::vector<ucgid_t>& ids)
+{
+    if (ids.empty())
+        return;
+    ChangePacket packet;
+    packet.set_change_type(gpb_server::ZTS_UCG_BATCH_DELETE);
+    for (const ucgid_t id : ids) {
+        gpb_server::DeleteItem& item = *packet.mutable_delete_item_response()->add_items();
+        item.set_id(id);
+        item.set_type(0);
+    }
+    ChangeDataManager::instance().addChangePacket(packet);
+}
+
+} // namespace
+
+MDMAuditLogReceiver::MDMAuditLogReceiver(QObject* parent, msg::MessagingControllerBase* controller)
+    : QObject(parent)
+{
+    if (controller)
+        msg::nats::subscribe(*controller, {{}, {}, nats_subjects::kApiAuditlog}, this,
+                             [this](const msg::Message& message) { writeToAuditFile(message); });
+}
+
+void MDMAuditLogReceiver::writeToAuditFile(const msg::Message& message)
+{
+    const QJsonObject body = jsonObjectFromBytes(message.data);
+    const AuditContext administrator{.userName = body["admin_name"].toString(),
+                                     .address = QHostAddress(body["ip"].toString()),
+                                     .sessionKeyHash = body["admin_id"].toString()};
+    ZT::AuditFileWriter::instance().writeRecord(administrator, body["message"].toString());
+}
+
+InventoryNotificationListener::InventoryNotificationListener(
+    ZT::DatabaseConnectionPtr connection, QObject* parent, msg::MessagingControllerBase* controller)
+    : QObject(parent), m_connection(std::move(connection))
+{
+    if (controller)
+        msg::nats::subscribe(
+            *controller, {{}, {}, nats_subjects::kChromebooksSync}, this,
+            [this](const msg::Message& message) { chromebooksSynchronized(message); });
+}
+
+void InventoryNotificationListener::chromebooksSynchronized(const msg::Message& message)
+{
+    constexpr const char* function = __PRETTY_FUNCTION__;
+    logMessage(kLogDebug, "[%1], Start.", function);
+    const QJsonObject body = jsonObjectFromBytes(message.data);
+    const std::vector<ucgid_t> added = idsOf(body["new"]);
+    const std::vector<ucgid_t> modified = idsOf(body["modified"]);
+    const std::vector<ucgid_t> removed = idsOf(body["removed"]);
+
+    const std::unordered_set<ucgid_t> newIds(added.begin(), added.end());
+    std::unordered_set<ucgid_t> ids = newIds;
+    ids.insert(modified.begin(), modified.end());
+    const std::map<ucgid_t, Item> items = dbUserClientsGroupsData(m_connection, ids);
+
+    std::list<const Item*> units;
+    std::vector<const Item*> newUsers;
+    std::vector<const Item*> modifiedUsers;
+    for (const auto& [id, item] : items) {
+        if (item.type() == kOrganisationalUnit)
+            units.push_back(&item);
+        else
+            (newIds.contains(id) ? newUsers : modifiedUsers).push_back(&item);
+    }
+
+    logMessage(kLogTrace, "[%1], Send Change packets for %2 groups.", function, units.size());
+    for (const Item* unit : parentsFirst(std::move(units))) {
+        const bool isNew = newIds.contains(unit->id());
+        logMessage(kLogDebug, "Generating change packet for GSuite OU (%1, %2, %3)",
+                   isNew ? "create" : "modify", unit->id(), unit->name());
+        ChangeDataManager::instance().addChangePacket(unitPacket(*unit, isNew));
+    }
+    logMessage(kLogTrace, "[%1], Send Change packet for %2 new users.", function, newUsers.size());
+    queueUsers(newUsers, gpb_server::ZTS_NEW_USERS);
+    logMessage(kLogTrace, "[%1], Send Change packet for %2 modified users.", function,
+               modifiedUsers.size());
+    queueUsers(modifiedUsers, gpb_server::ZTS_CHANGE_USER);
+    queueRemoved(removed);
+    logMessage(kLogTrace, "[%1], Send Change packets for %2 deleted ucgs.", function,
+               removed.size());
+    // Nobody may make a request for hours.
+    ChangeDataManager::instance().flush();
+}

@@ -1,0 +1,135 @@
+#include "adminserver/notification_listeners.h"
+
+#include "adminserver/audit_file.h"
+#include "messaging/change_data_manager.h"
+#include "runtime/paths.h"
+#include "support/database.h"
+#include "support/nats_server.h"
+#include "support/own_folders.h"
+#include "support/wait_for.h"
+
+#include <gtest/gtest.h>
+
+#include <optional>
+
+namespace {
+
+class ChromebookSync : public testing::Test {
+protected:
+    ChromebookSync()
+    {
+        QObject::connect(&ChangeDataManager::instance(), &ChangeDataManager::publishChangePackets,
+                         &listener, [this](const gpb_server::ChangeVectorResponse& response) {
+                             for (const gpb_server::ChangePacket& packet : response.change())
+                                 published += describe(packet);
+                         });
+    }
+
+    // "ZTS_NEW_USERS: anna bert"
+    static QString describe(const gpb_server::ChangePacket& packet)
+    {
+        QString text =
+            QString::fromStdString(gpb_server::AdminRequestType_Name(packet.change_type())) + ":";
+        for (const gpb_server::UserClientGroupCloneData& item : packet.ucg_data())
+            text += " " + QString::fromStdString(item.name());
+        for (const gpb_server::DeleteItem& item : packet.delete_item_response().items())
+            text += " " + QString::number(item.id());
+        return text;
+    }
+    void addUnit(int id, int parent, const char* name)
+    {
+        database.run(
+            QString("INSERT INTO admin.user_clone_group (id, type, parent_id, name) "
+                    "VALUES (%1, 14, %2, '%3')")
+                .arg(QString::number(id), parent ? QString::number(parent) : "NULL", name));
+    }
+    void report(const QByteArray& body)
+    {
+        msg::Message message;
+        message.data = body;
+        listener.chromebooksSynchronized(message);
+    }
+
+    TestDatabase database;
+    InventoryNotificationListener listener{database.connection(), nullptr, nullptr};
+    QStringList published;
+};
+
+TEST_F(ChromebookSync, BringsEachUnitAfterItsParent)
+{
+    addUnit(1013, 0, "A");
+    addUnit(1012, 1013, "B");
+    addUnit(1011, 1012, "C");
+    report(R"({"new": [1011, 1012, 1013], "modified": [1013]})");
+    EXPECT_EQ(published, QStringList({"ZTS_NEW_GROUP: A", "ZTS_NEW_GROUP: B", "ZTS_NEW_GROUP: C"}));
+
+    published.clear();
+    addUnit(1021, 0, "R1");
+    addUnit(1022, 1021, "C1");
+    addUnit(1023, 1021, "C2");
+    addUnit(1024, 0, "R2");
+    report(R"({"modified": [1021, 1022, 1023, 1024, 4711]})");
+    EXPECT_EQ(published, QStringList({"ZTS_CHANGE_GROUP: R1", "ZTS_CHANGE_GROUP: C2",
+                                      "ZTS_CHANGE_GROUP: C1", "ZTS_CHANGE_GROUP: R2"}));
+}
+
+TEST_F(ChromebookSync, EndsForUnitsInACircle)
+{
+    // The triggers keep paths, which have no end here.
+    database.run("ALTER TABLE admin.user_clone_group DISABLE TRIGGER USER");
+    addUnit(1011, 1012, "A");
+    addUnit(1012, 1011, "B");
+    addUnit(1013, 1013, "C");
+    addUnit(1014, 0, "D");
+    report(R"({"new": [1011, 1012, 1013, 1014]})");
+    EXPECT_EQ(published, QStringList({"ZTS_NEW_GROUP: D", "ZTS_NEW_GROUP: A", "ZTS_NEW_GROUP: B",
+                                      "ZTS_NEW_GROUP: C"}));
+}
+
+TEST_F(ChromebookSync, TellsOfUsersAndRemovals)
+{
+    database.run("INSERT INTO admin.user_clone_group (id, type, name) "
+                 "VALUES (1001, 13, 'anna'), (1002, 13, 'bert'), (1003, 35, 'carl')");
+    report(R"({"new": [1001, 1003], "modified": [1002], "removed": [7, 5]})");
+    EXPECT_EQ(published, QStringList({"ZTS_NEW_USERS: anna carl", "ZTS_CHANGE_USER: bert",
+                                      "ZTS_UCG_BATCH_DELETE: 7 5"}));
+    published.clear();
+    report("no JSON");
+    EXPECT_EQ(published, QStringList());
+}
+
+TEST(NotificationListeners, HearTheWebApplication)
+{
+    std::optional<TestDatabase> database;
+    if (!hasOwnFolders())
+        database.emplace();
+    if (!inOwnFolders())
+        return;
+    ASSERT_TRUE(initServerPaths(defaultServerBasePath()));
+    NatsServer server;
+    const auto webApplication = server.connect();
+    const auto controller = server.connect();
+    const MDMAuditLogReceiver receiver(nullptr, controller.get());
+    const InventoryNotificationListener listener(ZT::DatabaseMgr::getConnection(), nullptr,
+                                                 controller.get());
+    int packets = 0;
+    QObject::connect(&ChangeDataManager::instance(), &ChangeDataManager::publishChangePackets,
+                     [&] { ++packets; });
+
+    // What is published before the server knows of a subscription is lost.
+    EXPECT_TRUE(waitFor([&] {
+        webApplication->publish({"chromebooks.sync", R"({"removed": [5]})", nullptr, 0});
+        return packets > 0;
+    }));
+    EXPECT_TRUE(waitFor([&] {
+        webApplication->publish({"api.auditlog",
+                                 R"({"admin_id": "12", "ip": "10.0.0.7", "admin_name": "anna",
+                                    "message": "wiped a phone\r\nx"})",
+                                 nullptr, 0});
+        const ZT::AuditFileManager files(serverPaths().auditFolder, "ztaaudit");
+        return files.readAuditFile(files.auditFileDates().value(0))
+            .endsWith("<ip:10.0.0.7> user:anna, session hash: 12 - wiped a phone\\r\\nx\r\n");
+    }));
+}
+
+} // namespace
