@@ -47,8 +47,7 @@ void checkRequestUcgIdMatchesSignature(const RequestSender& sender, ucgid_t requ
         belongsTo(sender, sender.provenId, requestId, machineId) ||
         hasBecomeClient(sender, requestId, machineId))
         return;
-    throw std::logic_error(
-        fillText("Client request with ucgid %1 does not match signature ucgid %2", requestId,
-                 sender.provenId)
-            .toStdString());
+    throw WrongSender(fillText("Client request with ucgid %1 does not match signature ucgid %2",
+                               requestId, sender.provenId)
+                          .toStdString());
 }

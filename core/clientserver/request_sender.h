@@ -6,6 +6,8 @@
 #include <QByteArray>
 #include <QString>
 
+#include <stdexcept>
+
 // What imaging clients name; they are no clients of the model.
 constexpr ucgid_t kImagingClientId = 100;
 
@@ -16,7 +18,11 @@ struct RequestSender {
     bool speaksForOthers = false; // a booster
 };
 
-// Both throw std::logic_error when the sender may not speak for this client. Call one before
+class WrongSender : public std::logic_error {
+    using std::logic_error::logic_error;
+};
+
+// Both throw WrongSender when the sender may not speak for this client. Call one before
 // touching data of a client that a request names. The database is asked only before a refusal.
 void checkRequestUcgIdMatchesSignature(const RequestSender& sender, ucgid_t requestId);
 // For a client that may not have a machine id yet: `machineId` is the one that it is about to get.

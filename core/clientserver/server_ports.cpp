@@ -31,7 +31,19 @@ void readServerPorts()
     logMessage(kLogInfo, "Admin port: %1", adminPort());
 }
 
-quint16 serverBasePort() { return basePort; }
-quint16 adminPort() { return consolePort; }
-quint16 clientServerPort() { return quint16(basePort + 2); }
-quint16 highPriorityPort() { return quint16(basePort + 4); }
+quint16 serverBasePort()
+{
+    return basePort;
+}
+quint16 adminPort()
+{
+    return consolePort;
+}
+quint16 clientServerPort()
+{
+    return quint16(basePort + 2);
+}
+quint16 highPriorityPort()
+{
+    return quint16(basePort + 4);
+}

@@ -30,8 +30,8 @@ struct StatusCounters {
 // A copy, as they are now.
 StatusCounters statusCounters();
 
-// With `startThread` the counters are restored from the relay's status file, and `handler` is called
-// every two minutes on a thread named "status".
+// With `startThread` the counters are restored from the relay's status file, and `handler` is
+// called every two minutes on a thread named "status".
 void initStatusModule(size_t upstreamCount, bool startThread, std::function<void()> handler);
 
 // Sets what the document holds; entries that are missing or of another type change nothing.

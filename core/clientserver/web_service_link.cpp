@@ -69,8 +69,7 @@ void setupWebServiceLink(ZTServerApplication& application,
 
     InventoryClient& inventory = InventoryClient::instance();
     inventory.configureFromPreferences(preferences, true);
-    for (DjangoRestClient* follower :
-         std::initializer_list<DjangoRestClient*>{
+    for (DjangoRestClient* follower : std::initializer_list<DjangoRestClient*>{
              &LDAPRestClient::instance(), &SchemaRestClient::instance(),
              &DashBoardClient::instance(), &ZTOneRestClient::instance()})
         DjangoRestClient::connectStatusChanged(*follower, inventory);

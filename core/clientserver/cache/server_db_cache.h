@@ -43,7 +43,7 @@ public:
 
     // Decides whether a device that describes itself as `user` is a client of ours. True completes
     // the record with what is known of the client. False leaves the record as it is, except for the
-    // state of an archived client. Throws std::logic_error when the sender is another client.
+    // state of an archived client. Throws WrongSender.
     bool registerLogon(DB_User& user, const QString& version, const RequestSender& sender);
     // A device that waits for a place in the model.
     void addNewClient(const DB_User& user);

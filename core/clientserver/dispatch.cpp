@@ -1,0 +1,170 @@
+#include "clientserver/dispatch.h"
+
+#include "clientserver/handlers/booster.h"
+#include "clientserver/handlers/kiosk.h"
+#include "clientserver/handlers/logon.h"
+#include "messaging/messaging_controller.h"
+#include "runtime/log.h"
+#include "runtime/metrics.h"
+#include "runtime/quit_flag.h"
+#include "runtime/text_forms.h"
+#include "transport/worker_pool.h"
+
+namespace {
+
+struct RequestHandler {
+    quint32 code;
+    bool (*handle)(const BoosterRequest& request, RequestChannel& channel);
+};
+
+constexpr RequestHandler kHandlers[] = {
+    {BR_SERVER_LOGON_2, ZTServerHandleLogon},
+    {BR_SERVER_IMAGING_LOGON, ZTServerHandleImagingLogon},
+    {BR_SESSION_INIT, ZTBServerSessionInit},
+    {BR_SESSION_HEARTBEAT, ZTBHandleHeartbeat},
+    {BR_BOOSTER_GET_STATUS, ZTBHandleBoosterStatus},
+    {BR_SERVER_BOOSTER_PREFS, ZTServerHandleBoosterPrefs},
+    {BR_GET_KIOSK_CATEGORY_LIST, ZTServerHandleKioskCategories},
+    {BR_GET_KIOSK_FILESET_INFO_LIST, ZTServerHandleKioskFilesetInfo},
+    {BR_SERVER_SEND_SOFTWARE_UPDATE_LIST, ZTServerHandleSoftwareUpdateList},
+};
+
+constexpr int kDownloadsPerLogLine = 500;
+constexpr qint64 kRateLogSeconds = 10;
+
+std::atomic<quint32> queuedDownloads{0};
+
+enum class Outcome { Success, NoReply, WrongSender, Error };
+
+// Every label has few values, whatever clients send.
+void countRequest(const char* via, quint32 code, Outcome outcome)
+{
+    static constexpr const char* kReasons[] = {"", "no reply", "wrong sender", "error"};
+    thread_local std::map<std::tuple<std::string_view, quint32, Outcome>, Monitoring::Counter>
+        counters;
+    auto counter = counters.find({via, code, outcome});
+    if (counter == counters.end())
+        counter = counters
+                      .try_emplace({via, code, outcome}, "client_request_counter",
+                                   "count incoming client requests",
+                                   Monitoring::Labels{
+                                       {"via", via},
+                                       {"type", requestKindName(code).toStdString()},
+                                       {"result", outcome == Outcome::Success ? "success" : "fail"},
+                                       {"msg", kReasons[int(outcome)]}})
+                      .first;
+    counter->second.increment();
+}
+
+void logRequestRate()
+{
+    static std::atomic<quint32> handled{0};
+    static std::atomic<qint64> lastLog{QDateTime::currentSecsSinceEpoch()};
+    ++handled;
+    const qint64 now = QDateTime::currentSecsSinceEpoch();
+    qint64 last = lastLog;
+    if (now - last > kRateLogSeconds && lastLog.compare_exchange_strong(last, now))
+        logMessage(kLogDebug, "request rate: %1 request/second",
+                   handled.exchange(0) / (now - last));
+}
+
+// Runs `work`, which tells whether an answer was written. No exception gets past.
+template <typename Work>
+Outcome guarded(const char* road, quint32 code, const Work& work)
+{
+    constexpr char kText[] = "%1: Handling Req/Reply of type %2 failed: %3";
+    try {
+        return work() ? Outcome::Success : Outcome::NoReply;
+    } catch (const WrongSender& error) {
+        logMessage(kLogFatal, kText, road, fourCharCodeToString(code), error.what());
+        return Outcome::WrongSender;
+    } catch (const std::exception& error) {
+        logMessage(kLogFatal, kText, road, fourCharCodeToString(code), error.what());
+    } catch (...) {
+        logMessage(kLogFatal, kText, road, fourCharCodeToString(code), "unknown exception");
+    }
+    return Outcome::Error;
+}
+
+void startDownload(const BoosterRequest& request, ZT::SslSocket* socket)
+{
+    if (dispatchRequestToWorkerPool(request, socket) != DispatchResult::Dispatched) {
+        // Any answer would pass for an empty file.
+        ZT::SslSocket::closeAndDeleteSocket(socket);
+        return;
+    }
+    const quint32 count = ++queuedDownloads;
+    if (count % kDownloadsPerLogLine == 0)
+        logMessage(kLogInfo, "download requests added to worklist: %1", count);
+}
+
+} // namespace
+
+quint32 queuedDownloadCount()
+{
+    return queuedDownloads;
+}
+
+bool ZTServerHandleRequest(const BoosterRequest& request, RequestChannel& channel)
+{
+    const auto handler = std::ranges::find(kHandlers, request.type, &RequestHandler::code);
+    if (handler != std::end(kHandlers) && handler->handle(request, channel))
+        return true;
+    logMessage(kLogWarn, "No reply written for request: type=%1",
+               fourCharCodeToString(request.type));
+    return false;
+}
+
+void serverHandleRequest(ZT::SslSocket* socket)
+{
+    const auto refuse = [&](const char* text, const auto&... values) {
+        logMessage(kLogFatal, text, __func__, values..., socket->socketId(),
+                   socket->socketDescriptor());
+        ZT::SslSocket::closeAndDeleteSocket(socket);
+    };
+    BoosterRequest request;
+    if (readBoosterRequest(*socket, request) <= 0)
+        return refuse("[%1]: no request read for socket object %2 descriptor %3");
+    if (!request.isValid())
+        return refuse("[%1]: invalid request %2 for socket object %3 descriptor %4",
+                      requestKindName(request.type));
+    if (isQuitRequested())
+        return ZT::SslSocket::closeAndDeleteSocket(socket);
+
+    if (request.isWorkerPoolDownload()) {
+        startDownload(request, socket);
+    } else {
+        const Outcome outcome = guarded(__func__, request.type, [&] {
+            TlsChannel channel(*socket);
+            return ZTServerHandleRequest(request, channel);
+        });
+        if (isAllowedOverNats(request.type))
+            countRequest("tcp", request.type, outcome);
+        if (outcome != Outcome::Success || !socket->staleCheck())
+            ZT::SslSocket::closeAndDeleteSocket(socket);
+    }
+    logRequestRate();
+}
+
+void handleClientRequest(const msg::Message& message, msg::MessagingControllerBase* controller)
+{
+    NatsChannel channel(message);
+    BoosterRequest request;
+    if (!channel.readRequest(request)) {
+        logMessage(kLogFatal, "%1: NATS MESSAGE too small: %2 bytes received", __func__,
+                   message.data.size());
+        return;
+    }
+    if (!isAllowedOverNats(request.type)) {
+        logMessage(kLogFatal, "%1: Request of type %2 is not allowed over NATS", __func__,
+                   fourCharCodeToString(request.type));
+        return;
+    }
+    const Outcome outcome = guarded(__func__, request.type, [&] {
+        if (!ZTServerHandleRequest(request, channel))
+            return false;
+        controller->reply(message, channel.reply());
+        return true;
+    });
+    countRequest("nats", request.type, outcome);
+}

@@ -1,0 +1,22 @@
+// Both roads on which devices and boosters bring their requests, and the handlers that answer them.
+#pragma once
+
+#include "clientserver/request_channel.h"
+
+namespace msg {
+class MessagingControllerBase;
+}
+
+// Serves the request that waits on `socket`, on the socket's thread. Afterwards the socket is
+// closed, except in a session, or belongs to the worker that serves its download.
+void serverHandleRequest(ZT::SslSocket* socket);
+
+// Serves a request that came over the message bus and whose sender has been verified. Any thread
+// may call. A request that fails gets no answer.
+void handleClientRequest(const msg::Message& message, msg::MessagingControllerBase* controller);
+
+// True when the handler has written its whole answer.
+bool ZTServerHandleRequest(const BoosterRequest& request, RequestChannel& channel);
+
+// Since the start of the process.
+quint32 queuedDownloadCount();

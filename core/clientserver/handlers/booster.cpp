@@ -1,0 +1,48 @@
+#include "clientserver/handlers/booster.h"
+
+#include "clientserver/cache/server_db_cache.h"
+#include "clientserver/dispatch.h"
+#include "filesets/mini_xml.h"
+#include "runtime/log.h"
+#include "runtime/storage.h"
+
+#include "zephtor/zt_gpb/ZTBoosterMessages.pb.h"
+
+bool ZTBServerSessionInit(const BoosterRequest& request, RequestChannel& channel)
+{
+    if (!channel.write(BoosterReply(request))) {
+        logMessage(kLogDebug, "%1: Socket closed. exiting.", __func__);
+        return false;
+    }
+    channel.startSession();
+    return true;
+}
+
+bool ZTBHandleHeartbeat(const BoosterRequest& request, RequestChannel& channel)
+{
+    return channel.write(BoosterReply(request));
+}
+
+bool ZTBHandleBoosterStatus(const BoosterRequest& request, RequestChannel& channel)
+{
+    QByteArray document;
+    MiniXML::writeHeader(document);
+    MiniXML::writeUInt64(document, "numFreeBytesOnMyRoot", availableRootDiskSpace());
+    MiniXML::writeUInt64(document, "numFilesServed", queuedDownloadCount());
+    MiniXML::writeEnd(document);
+
+    BoosterReply reply(request);
+    reply.sizeLow = quint32(document.size());
+    if (!channel.write(reply)) {
+        logMessage(kLogDebug, "%1: Socket closed. exiting.", __func__);
+        return false;
+    }
+    return channel.write(document);
+}
+
+bool ZTServerHandleBoosterPrefs(const BoosterRequest&, RequestChannel& channel)
+{
+    gpb_booster::BoosterSharedPrefs preferences;
+    *preferences.mutable_inventory_settings() = ServerDBCache::instance().getDjangoServerData();
+    return channel.write(preferences);
+}

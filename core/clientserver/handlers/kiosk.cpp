@@ -1,0 +1,31 @@
+#include "clientserver/handlers/kiosk.h"
+
+#include "clientserver/cache/server_db_cache.h"
+#include "runtime/log.h"
+
+// Both write a copy: a message can't be serialised by several threads at once.
+
+bool ZTServerHandleKioskCategories(const BoosterRequest&, RequestChannel& channel)
+{
+    const gpb_kiosk::KioskCategoryResponse copy = *ServerDBCache::instance().getKioskCategories();
+    return channel.write(copy);
+}
+
+bool ZTServerHandleKioskFilesetInfo(const BoosterRequest&, RequestChannel& channel)
+{
+    const gpb_client::KioskFilesetInfoList copy =
+        *ServerDBCache::instance().getKioskDownloadCounts();
+    return channel.write(copy);
+}
+
+bool ZTServerHandleSoftwareUpdateList(const BoosterRequest& request, RequestChannel& channel)
+{
+    if (channel.read(request.param3).size() != request.param3) {
+        logMessage(kLogFatal, "Illegal SoftwareUpdateList packet received");
+        return false;
+    }
+    if (channel.write(gpb_client::AutoSoftwareUpdateFilesetResponse()))
+        return true;
+    logMessage(kLogFatal, "%1 failed to write AutoSoftwareUpdateList to client", __func__);
+    return false;
+}

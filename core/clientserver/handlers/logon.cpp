@@ -1,0 +1,136 @@
+#include "clientserver/handlers/logon.h"
+
+#include "clientserver/cache/server_db_cache.h"
+#include "proto/messages.h"
+#include "rest/inventory_client.h"
+#include "runtime/log.h"
+
+#include "inventory/ZTIClient.h"
+
+namespace {
+
+// `kind` completes the log line. False when the device hasn't sent what it has announced.
+bool readLogin(const BoosterRequest& request, RequestChannel& channel, const char* kind,
+               gpb_client::Login& login)
+{
+    const QByteArray payload = channel.read(request.param3);
+    if (payload.size() != request.param3) {
+        logMessage(kLogFatal, "Illegal %1 message received from %2, expected %3 bytes, got %4",
+                   kind, request.param4, request.param3, payload.size());
+        return false;
+    }
+    if (readProtobufFromByteArray(login, payload))
+        return true;
+    logMessage(kLogFatal, "Error parsing logon message received from %1", request.param4);
+    return false;
+}
+
+DB_User reportedUser(const BoosterRequest& request, const gpb_client::Login& login,
+                     const QHostAddress& address)
+{
+    DB_User user;
+    user.name = QString::fromStdString(login.client_name());
+    user.unique_machine_id = QString::fromStdString(login.fingerprint());
+    user.serial_or_mac = QString::fromStdString(login.serial_number());
+    user.ip_address = address;
+    user.platform = quint8(request.platform);
+    user.free_root_space = login.root_free_space() >> 10;
+    user.last_connected = quint64(QDateTime::currentSecsSinceEpoch());
+    return user;
+}
+
+gpb_server::DjangoServerData addressOf(const gpb_server::DjangoServerData& server)
+{
+    gpb_server::DjangoServerData address;
+    address.set_host(server.host());
+    address.set_server_ssl_port(server.server_ssl_port());
+    return address;
+}
+
+// The inventory service keeps what the device reports from now on under this record. Doesn't wait.
+void createInventoryClient(const DB_User& user)
+{
+    const ucgid_t id = user.ucg_id;
+    logMessage(kLogInfo, "User %1 with fingerprint %2 will have its inventory_client created", id,
+               user.unique_machine_id);
+    ZTIClient client;
+    client.setDeviceId(user.unique_machine_id);
+    client.setZephtorId(qint64(id));
+    client.setEnrollmentState(ZTIClient::EnrollmentState::PreEnrolled);
+    ServerDBCache* const cache = &ServerDBCache::instance();
+    InventoryClient::instance().postJsonWithCallback(
+        fillText("client/update_or_create/?model_name=%1&ios_type=", ZTIClient::className()), cache,
+        [cache, id](const NetworkReply& reply) {
+            if (reply.failed()) {
+                logMessage(kLogFatal,
+                           "the client with ucgID %1 needs to be created in inventory, but the "
+                           "request to create failed with: %2, %3",
+                           id, reply.status, reply.toString());
+                return;
+            }
+            logMessage(kLogInfo, "inventory_client creation response code for user %1 is %2", id,
+                       reply.status);
+            cache->clearNeedsInventoryClient(id);
+        },
+        toRestVariant(QVariantList{client.properties()}));
+}
+
+} // namespace
+
+bool ZTServerHandleLogon(const BoosterRequest& request, RequestChannel& channel)
+{
+    gpb_client::Login login;
+    if (!readLogin(request, channel, "logon", login))
+        return false;
+    const QHostAddress address = login.has_ipaddress()
+                                     ? QHostAddress(QString::fromStdString(login.ipaddress()))
+                                     : channel.peerAddress();
+    logMessage(kLogDebug, "Logon V2: client name = %1, has_ipaddress() = %2, ipaddress() = %3",
+               login.client_name(), int(login.has_ipaddress()), login.ipaddress());
+    if (login.client_name().empty()) {
+        logMessage(kLogInfo, "Client at %1 sent empty name during login, not attempting to login",
+                   address.toString());
+        return false;
+    }
+
+    ServerDBCache& cache = ServerDBCache::instance();
+    DB_User user = reportedUser(request, login, address);
+    const bool accepted =
+        cache.registerLogon(user, QString::fromStdString(login.client_version()), channel.sender());
+    // A refused device isn't locked out: it may come back once an administrator has added it.
+    gpb_client::LoginResponse response;
+    response.set_last_model_version(cache.getModelNumber());
+    response.set_user_allowed(!accepted || user.status == 0);
+    response.set_last_user_id(accepted ? user.ucg_id : 0);
+    // The secret opens the inventory service to whoever has it.
+    const auto inventory = cache.getDjangoServerData();
+    const auto mdm = cache.getMdmServerData();
+    *response.mutable_inventory_settings() = accepted ? inventory : addressOf(inventory);
+    *response.mutable_mdm_settings() = accepted ? mdm : addressOf(mdm);
+    response.set_user_archived(user.state == ZTIClient::State::Archived);
+    response.set_state(ucgStateToDbValue(user.state));
+    response.set_management_mode(ZTIClient::managementModeToInt(user.management_mode));
+    response.set_current_client_name(user.name.toStdString());
+
+    if (user.name != QString::fromStdString(login.client_name()))
+        cache.queuePriorNameClear(user.ucg_id);
+    if (user.needs_inventory_client)
+        createInventoryClient(user);
+    return channel.write(response);
+}
+
+bool ZTServerHandleImagingLogon(const BoosterRequest& request, RequestChannel& channel)
+{
+    gpb_client::Login login;
+    if (!readLogin(request, channel, "imaging logon", login))
+        return false;
+    const ServerDBCache& cache = ServerDBCache::instance();
+    gpb_client::LoginResponse response;
+    response.set_last_model_version(cache.getModelNumber());
+    response.set_user_allowed(true);
+    response.set_last_user_id(kImagingClientId);
+    *response.mutable_inventory_settings() = cache.getDjangoServerData();
+    *response.mutable_mdm_settings() = cache.getMdmServerData();
+    response.set_user_archived(false);
+    return channel.write(response);
+}

@@ -1,0 +1,94 @@
+#include "clientserver/request_channel.h"
+
+#include "clientserver/cache/server_db_cache.h"
+#include "messaging/message.h"
+#include "runtime/log.h"
+#include "transport/ssl_socket.h"
+
+QByteArray TlsChannel::read(quint32 size)
+{
+    QByteArray bytes(std::min(size, kMaxFrameSize), Qt::Uninitialized);
+    bytes.truncate(std::max<qint64>(m_socket.readRawData(bytes.data(), bytes.size()), 0));
+    return bytes;
+}
+
+bool TlsChannel::write(const QByteArray& bytes)
+{
+    return m_socket.writeRawData(bytes.constData(), bytes.size()) == bytes.size();
+}
+
+bool TlsChannel::write(const BoosterReply& reply)
+{
+    return m_socket.write(reply) == reply.wireSize();
+}
+
+bool TlsChannel::write(const google::protobuf::Message& message)
+{
+    return writeProtobufMessage(message, m_socket);
+}
+
+QHostAddress TlsChannel::peerAddress() const
+{
+    return m_socket.peerAddress();
+}
+
+RequestSender TlsChannel::sender() const
+{
+    const QSslCertificate certificate = m_socket.peerCertificate();
+    RequestSender sender;
+    sender.serialNumber = decimalSerialNumber(certificate);
+    sender.provenId = ServerDBCache::instance().certificateOwner(sender.serialNumber);
+    sender.machineId = certificate.subjectInfo(QSslCertificate::CommonName).join(QString());
+    // Boosters pass the requests of their clients on; their own certificates belong to no client.
+    sender.speaksForOthers = sender.provenId == 0 || m_socket.staleCheck();
+    return sender;
+}
+
+void TlsChannel::startSession()
+{
+    m_socket.setStaleCheck(true);
+    logMessage(kLogDebug, "persistent session established: socketId=%1", m_socket.socketId());
+}
+
+NatsChannel::NatsChannel(const msg::Message& message) : m_message(message)
+{
+    m_payload.setData(message.data);
+    m_payload.open(QIODevice::ReadOnly);
+    m_reply.open(QIODevice::WriteOnly);
+}
+
+bool NatsChannel::readRequest(BoosterRequest& request)
+{
+    return m_payload.size() >= BoosterRequest::kSize && readBoosterRequest(m_payload, request) > 0;
+}
+
+QByteArray NatsChannel::read(quint32 size)
+{
+    return m_payload.read(std::min<qint64>(size, m_payload.bytesAvailable()));
+}
+
+bool NatsChannel::write(const QByteArray& bytes)
+{
+    return m_reply.write(bytes) == bytes.size();
+}
+
+bool NatsChannel::write(const BoosterReply& reply)
+{
+    return writeBoosterReply(reply, m_reply) == reply.wireSize();
+}
+
+bool NatsChannel::write(const google::protobuf::Message& message)
+{
+    return writeProtobufMessageNoWait(message, m_reply);
+}
+
+RequestSender NatsChannel::sender() const
+{
+    const msg::Sender& origin = m_message.origin;
+    if (!origin.isProven())
+        return {};
+    const QByteArray serialNumber = QByteArray::number(origin.serial);
+    // The cache learns sooner of a client that was removed and added again.
+    const ucgid_t owner = ServerDBCache::instance().certificateOwner(serialNumber);
+    return {owner ? owner : origin.id, serialNumber, origin.machineId};
+}

@@ -1,0 +1,77 @@
+// The way a request came in, and its answer goes back: a TLS connection, or a message on the bus.
+#pragma once
+
+#include "clientserver/request_sender.h"
+#include "transport/request.h"
+
+#include <QBuffer>
+#include <QHostAddress>
+
+namespace google::protobuf {
+class Message;
+class MessageLite;
+} // namespace google::protobuf
+
+namespace msg {
+struct Message;
+}
+
+namespace ZT {
+class SslSocket;
+}
+
+class RequestChannel {
+public:
+    virtual ~RequestChannel() = default;
+
+    // What follows the request's header: fewer bytes when no more arrive.
+    virtual QByteArray read(quint32 size) = 0;
+    // These three give true when all has been written.
+    virtual bool write(const QByteArray& bytes) = 0;
+    virtual bool write(const BoosterReply& reply) = 0;
+    virtual bool write(const google::protobuf::Message& message) = 0; // in a frame
+
+    virtual QHostAddress peerAddress() const { return {}; }
+    virtual RequestSender sender() const = 0;
+
+    // Keeps the connection open for further requests, where there is one.
+    virtual void startSession() {}
+};
+
+class TlsChannel : public RequestChannel {
+public:
+    explicit TlsChannel(ZT::SslSocket& socket) : m_socket(socket) {}
+
+    QByteArray read(quint32 size) override;
+    bool write(const QByteArray& bytes) override;
+    bool write(const BoosterReply& reply) override;
+    bool write(const google::protobuf::Message& message) override;
+    QHostAddress peerAddress() const override;
+    RequestSender sender() const override;
+    void startSession() override;
+
+private:
+    ZT::SslSocket& m_socket;
+};
+
+// Collects the answer, which leaves as one message.
+class NatsChannel : public RequestChannel {
+public:
+    // `message` stays the caller's, and must outlive the channel.
+    explicit NatsChannel(const msg::Message& message);
+
+    // False when the message is too short to hold a request.
+    bool readRequest(BoosterRequest& request);
+    const QByteArray& reply() const { return m_reply.data(); }
+
+    QByteArray read(quint32 size) override;
+    bool write(const QByteArray& bytes) override;
+    bool write(const BoosterReply& reply) override;
+    bool write(const google::protobuf::Message& message) override;
+    RequestSender sender() const override;
+
+private:
+    const msg::Message& m_message;
+    QBuffer m_payload;
+    QBuffer m_reply;
+};

@@ -1,0 +1,275 @@
+// Devices' requests on both roads, from their bytes to the bytes of the answer.
+
+#include "clientserver/cache/preferences.h"
+#include "clientserver/cache/server_db_cache.h"
+#include "clientserver/dispatch.h"
+#include "filesets/mini_xml.h"
+#include "messaging/message.h"
+#include "proto/messages.h"
+#include "rest/inventory_client.h"
+#include "runtime/db/transaction.h"
+#include "support/companion.h"
+#include "support/database.h"
+#include "support/tls_server.h"
+
+#include <gtest/gtest.h>
+
+#include "zephtor/zt_gpb/ZTBoosterMessages.pb.h"
+
+namespace {
+
+constexpr int kReplyHeader = BoosterReply::kSizeVersion1;
+
+gpb_client::Login login(const char* name, const char* machineId)
+{
+    gpb_client::Login login;
+    login.set_client_name(name);
+    login.set_fingerprint(machineId);
+    login.set_root_free_space(1 << 20);
+    login.set_client_version("14.0.0");
+    return login;
+}
+
+QByteArray logonRequest(const char* name, const char* machineId)
+{
+    return requestBytes("Z2BL", 0, serializeToByteArray(login(name, machineId)));
+}
+
+// The message of a framed answer.
+template <typename Message>
+Message unframed(QByteArray answer)
+{
+    QBuffer buffer(&answer);
+    buffer.open(QIODevice::ReadOnly);
+    Message message;
+    EXPECT_EQ(readFramedProtobufMessage(buffer, message, kDontWait), FrameResult::Complete);
+    EXPECT_TRUE(buffer.atEnd());
+    return message;
+}
+
+class Requests : public testing::Test {
+protected:
+    Requests()
+    {
+        setPrefs({});
+        const auto addClient = [&](int id, const char* name, const char* machineId, int state,
+                                   int status, const char* certificate) {
+            database.run(
+                QString("INSERT INTO admin.user (id, ucg_id, name, unique_machine_id, platform, "
+                        "state, status, new_user_flag) VALUES (%1, %1, '%2', '%3', 'L', %4, %5, 0);"
+                        "INSERT INTO public.generic_genericclient (id, zephtor_id) VALUES (%1, %1);"
+                        "INSERT INTO public.ztauth_clientcertificate (client_id, serial_number, "
+                        "pem_data) VALUES (%1, %6, '')")
+                    .arg(QString::number(id), name, machineId, QString::number(state),
+                         QString::number(status),
+                         decimalSerialNumber(TlsServer::ca().certificate(certificate))));
+        };
+        addClient(101, "Lab-1", "M1", 0, 0, "device");
+        addClient(102, "Lab-2", "M2", 0, 1, "console");
+        addClient(103, "Gone", "M3", 1, 0, "nats_server");
+        InventoryClient::instance().setSharedSecret("token");
+        sync();
+    }
+    ~Requests() override { sync(); }
+
+    void sync()
+    {
+        ZT::DatabaseTransaction transaction("test", database.connection());
+        auto cycle = ServerDBCache::instance().syncData();
+        transaction.commit();
+        cycle.committed();
+    }
+
+    // What a message on the bus is answered; empty without an answer.
+    static QByteArray ask(const QByteArray& request, const msg::Sender& origin = {101, 5, "M1"})
+    {
+        const msg::Message message{"", request, nullptr, origin};
+        NatsChannel channel(message);
+        BoosterRequest header;
+        EXPECT_TRUE(channel.readRequest(header));
+        return ZTServerHandleRequest(header, channel) ? channel.reply() : QByteArray();
+    }
+
+    TestDatabase database;
+};
+
+class TlsRequests : public Requests {
+protected:
+    TlsServer server{[](ZT::SslSocket*& socket) { serverHandleRequest(socket); }};
+};
+
+} // namespace
+
+TEST_F(Requests, LogonsTellDevicesWhoTheyAre)
+{
+    const struct {
+        const char* name;
+        const char* machineId;
+        ucgid_t origin;
+        ucgid_t id;
+        bool isAllowed;
+        int state;
+        const char* secret;
+    } cases[] = {
+        {"lab-1", "M1", 101, 101, true, 0, "token"},
+        {"Lab-2", "M2", 102, 102, false, 0, "token"}, // locked
+        {"Gone", "M3", 103, 0, true, 1, ""},          // archived
+        {"Lab-1", "M9", 109, 0, true, 3, ""},         // another device of that name
+        {"Nobody", "M9", 109, 0, true, 3, ""},
+    };
+    for (const auto& c : cases) {
+        const auto answer = unframed<gpb_client::LoginResponse>(
+            ask(logonRequest(c.name, c.machineId), {c.origin, 1, c.machineId}));
+        EXPECT_EQ(answer.last_user_id(), c.id) << c.name;
+        EXPECT_EQ(answer.user_allowed(), c.isAllowed) << c.name;
+        EXPECT_EQ(answer.state(), c.state) << c.name;
+        EXPECT_EQ(answer.user_archived(), c.state == 1) << c.name;
+        EXPECT_EQ(answer.inventory_settings().shared_secret(), c.secret) << c.name;
+        EXPECT_EQ(answer.inventory_settings().server_ssl_port(), 20445) << c.name;
+    }
+    EXPECT_EQ(
+        unframed<gpb_client::LoginResponse>(ask(logonRequest("lab-1", "M1"))).current_client_name(),
+        "Lab-1");
+    EXPECT_THROW(ask(logonRequest("Lab-1", "M1"), {102, 6, "M2"}), WrongSender);
+    EXPECT_THROW(ask(logonRequest("Lab-1", "M1"), {}), WrongSender) << "nothing is proven";
+
+    const auto imaging = unframed<gpb_client::LoginResponse>(
+        ask(requestBytes("ZTIL", 0, serializeToByteArray(login("x", "y"))), {}));
+    EXPECT_EQ(imaging.last_user_id(), kImagingClientId);
+    EXPECT_EQ(imaging.inventory_settings().shared_secret(), "token");
+}
+
+TEST_F(Requests, KioskRequestsAnswerFromTheCache)
+{
+    EXPECT_EQ(
+        unframed<gpb_kiosk::KioskCategoryResponse>(ask(requestBytes("ZKCL"))).categories_size(), 8);
+    database.run("INSERT INTO admin.fileset (id, name) VALUES (7, 'Office');"
+                 "INSERT INTO admin.fileset_revision (id, fileset_id) VALUES (8, 7);"
+                 "INSERT INTO admin.user_status (user_id, fileset_revision_id, install_type, "
+                 "last_status) VALUES (101, 8, 1, 4)");
+    sync();
+    const auto counts = unframed<gpb_client::KioskFilesetInfoList>(ask(requestBytes("ZSil")));
+    ASSERT_EQ(counts.info_size(), 1);
+    EXPECT_EQ(counts.info(0).download_count(), 1u);
+    unframed<gpb_client::AutoSoftwareUpdateFilesetResponse>(
+        ask(requestBytes("Zsul", 0, "updates")));
+}
+
+TEST_F(Requests, WhatIsIncompleteOrUnknownGetsNoAnswer)
+{
+    gpb_client::Login nameless = login("", "M1");
+    const QByteArray logon = logonRequest("Lab-1", "M1");
+    const struct {
+        const char* what;
+        QByteArray request;
+    } cases[] = {
+        {"cut logon", logon.chopped(1)},
+        {"damaged logon", requestBytes("Z2BL", 0, "\xff\xff")},
+        {"nameless logon", requestBytes("Z2BL", 0, serializeToByteArray(nameless))},
+        {"cut imaging logon", "ZeToZTIL" + logon.mid(8).chopped(5)},
+        {"cut list of updates", requestBytes("Zsul", 0, "updates").chopped(1)},
+        {"download", requestBytes("dlFI", 'D')},
+        {"unknown code", requestBytes("none")},
+        {"booster preferences", requestBytes("ZTGP")},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(ask(c.request), "") << c.what;
+}
+
+TEST_F(Requests, NewClientsGetARecordInTheInventory)
+{
+    QSslConfiguration tls = QSslConfiguration::defaultConfiguration();
+    tls.setCaCertificates({TlsServer::ca().certificate("ca_for_clients")});
+    QSslConfiguration::setDefaultConfiguration(tls);
+    Companion companion(TlsServer::ca().folder());
+    database.run("UPDATE admin.user SET needs_inventory_client = 1 WHERE id = 101");
+    sync();
+    const auto logOn = [&] {
+        InventoryClient::instance().configure("localhost", companion.port(), "token", false);
+        ask(logonRequest("Lab-1", "M1"));
+    };
+    const char* const kCreate = "POST inv/api/v1/client/update_or_create/";
+    companion.change(kCreate, {{"status", 500}});
+    logOn();
+    ASSERT_TRUE(waitFor([&] { return companion.requests(kCreate).size() == 1; }));
+    companion.change(kCreate, {});
+    const auto isWanted = [&] {
+        sync();
+        return database.read("SELECT needs_inventory_client FROM admin.user WHERE id = 101") == "1";
+    };
+    EXPECT_TRUE(isWanted());
+
+    logOn();
+    EXPECT_TRUE(waitFor([&] { return !isWanted(); }));
+    const QJsonObject request = companion.requests(kCreate).last();
+    EXPECT_TRUE(request["path"].toString().endsWith("?model_name=Client&ios_type="));
+    EXPECT_EQ(request["body"].toString(),
+              R"([{"device_id":"M1","enrollment_state":0,"zephtor_id":101}])");
+}
+
+TEST_F(TlsRequests, AreAnsweredOnceForEachConnection)
+{
+    TlsPeer device(server);
+    device.send(logonRequest("Lab-1", "M1") + requestBytes("ZKCL"));
+    ASSERT_TRUE(device.isCutOff());
+    EXPECT_EQ(unframed<gpb_client::LoginResponse>(device.socket().readAll()).last_user_id(), 101u);
+    sync();
+    EXPECT_EQ(database.read("SELECT ip_address FROM admin.user WHERE id = 101"), "2130706433");
+}
+
+TEST_F(TlsRequests, BoosterSessionsStayOpenAndSpeakForClients)
+{
+    TlsPeer booster(server, "console");
+    for (const char* code : {"ZBSI", "ZBHB"}) {
+        booster.send(code == std::string("ZBSI") ? requestBytes("ZBSI") : requestBytes("ZBHB"));
+        const QByteArray reply = booster.read(kReplyHeader);
+        EXPECT_EQ(reply.left(8), QByteArray("ZeTo") + code);
+        EXPECT_EQ(reply.size(), kReplyHeader);
+    }
+    booster.send(requestBytes("ZTBg"));
+    const QByteArray header = booster.read(kReplyHeader);
+    const QByteArray document = booster.read(qFromBigEndian<quint32>(header.constData() + 12));
+    quint64 served = 1, free = 0;
+    EXPECT_EQ(MiniXML::getUInt64(document, "numFilesServed", served), MiniXML::Found);
+    EXPECT_EQ(served, queuedDownloadCount());
+    EXPECT_EQ(MiniXML::getUInt64(document, "numFreeBytesOnMyRoot", free), MiniXML::Found);
+    EXPECT_GT(free, 0u);
+
+    booster.send(requestBytes("ZTbp"));
+    const QByteArray size = booster.read(4);
+    EXPECT_EQ(unframed<gpb_booster::BoosterSharedPrefs>(
+                  size + booster.read(qFromBigEndian<quint32>(size.constData())))
+                  .inventory_settings()
+                  .shared_secret(),
+              "token");
+
+    booster.send(logonRequest("Lab-1", "M1"));
+    EXPECT_EQ(booster.read(4).size(), 4) << "for a client that isn't the booster itself";
+    (void)booster.socket().readAll();
+
+    booster.send(requestBytes("Z2BL", 0, "damaged"));
+    EXPECT_TRUE(booster.isCutOff());
+}
+
+TEST_F(TlsRequests, RefuseWhatIsNoneOfTheirBusiness)
+{
+    TlsServer::ca().run({"issue", "stranger"});
+    const struct {
+        const char* what;
+        QByteArray request;
+        const char* certificate;
+        bool isAnswered;
+    } cases[] = {
+        {"another client's name", logonRequest("Lab-1", "M1"), "console", false},
+        {"a certificate without a client", logonRequest("Lab-1", "M1"), "stranger", true},
+        {"no magic", "XXXX" + requestBytes("ZKCL").mid(4), "device", false},
+        {"unknown part of a file", requestBytes("dlFi", 'X'), "device", false},
+        {"booster preferences", requestBytes("ZTGP"), "device", false},
+    };
+    for (const auto& c : cases) {
+        TlsPeer device(server, c.certificate);
+        device.send(c.request);
+        EXPECT_TRUE(device.isCutOff()) << c.what;
+        EXPECT_EQ(!device.socket().readAll().isEmpty(), c.isAnswered) << c.what;
+    }
+}
