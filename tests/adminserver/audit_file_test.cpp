@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 namespace {
 
 class AuditFile : public testing::Test {
@@ -52,6 +54,21 @@ TEST_F(AuditFile, NobodyCanForgeARecord)
                                       "x\\n2025\\r\n\t- ok\\u2028!\n\tmore"))
         << qPrintable(lastRecord());
     EXPECT_EQ(escapeForAudit("a\n\tb"), "a\\n\\tb");
+}
+
+TEST_F(AuditFile, RecordsOfSeveralThreadsStayWhole)
+{
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([this] {
+            for (int j = 0; j < 100; ++j)
+                writer.writeLine("anna", address, "begin" + QString(1000, '.') + "end");
+        });
+    }
+    for (std::thread& thread : threads)
+        thread.join();
+    const QRegularExpression whole("^\\d{4}-[^.]*\\.\\d{3} .* - begin\\.{1000}end$");
+    EXPECT_EQ(records().filter(whole).size(), 400);
 }
 
 TEST_F(AuditFile, EachDayHasItsOwnFile)
