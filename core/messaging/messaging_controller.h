@@ -112,9 +112,12 @@ gpb_server::NatsConfiguration readNatsConfiguration();
 gpb_server::NatsConfiguration loadNatsConfiguration(MessagingController& controller,
                                                     const QByteArray& connectionName);
 
-// Takes over a changed certificate and key, once both are whole and belong together; true when it
-// did. The caller then installs a security handler with the new key.
-bool updateNatsSecurity(MessagingController& controller);
+// Takes over the certificate, key and CA as their files have them now; the connection and the
+// security handler follow. Returns what stood in the way: a pair that doesn't belong together
+// changes nothing.
+QString updateNatsSecurity(MessagingController& controller);
+// Does so whenever a file changes, as long as the controller lives.
+void followCertificateFiles(MessagingController& controller);
 
 } // namespace nats
 

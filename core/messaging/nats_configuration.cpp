@@ -2,6 +2,7 @@
 
 #include "messaging/messaging_controller.h"
 
+#include "runtime/file_watcher.h"
 #include "runtime/files.h"
 #include "runtime/log.h"
 #include "runtime/names/setting_keys.h"
@@ -44,30 +45,33 @@ gpb_server::NatsConfiguration loadNatsConfiguration(MessagingController& control
     return configuration;
 }
 
-bool updateNatsSecurity(MessagingController& controller)
+QString updateNatsSecurity(MessagingController& controller)
 {
-    if (isClientDaemonMode())
-        return false;
     const QByteArray certificate = readFileContents(natsServerCertificatePath());
     const QByteArray key = readFileContents(natsServerKeyPath());
-    gpb_server::NatsConfiguration configuration = controller.configuration();
-    if (certificate.toStdString() == configuration.client_certificate() &&
-        key.toStdString() == configuration.client_private_key())
-        return false;
     const CertAndPKey read = CertAndPKey::fromData(certificate);
     const CertAndPKey pair(read.certificate(), read.chain(),
                            toQSslKey(privateKeyFromPem(key).get()));
-    if (!pair.keyMatchesCertificate()) {
-        logMessage(kLogWarn,
-                   "[%1] NATS key and certificate don't belong together, keeping the old ones",
-                   "updateNatsSecurity");
-        return false;
-    }
-    logMessage(kLogInfo, "[%1] NATS key/cert is changed", "updateNatsSecurity");
+    if (!pair.keyMatchesCertificate())
+        return QStringLiteral("NATS key and certificate don't belong together");
+    gpb_server::NatsConfiguration configuration = controller.configuration();
+    if (certificate.toStdString() != configuration.client_certificate() ||
+        key.toStdString() != configuration.client_private_key())
+        logMessage(kLogInfo, "[%1] NATS key/cert is changed", "updateNatsSecurity");
+    configuration.set_ca(readFileContents(caForClientsCertificatePath()).toStdString());
     configuration.set_client_certificate(certificate.toStdString());
     configuration.set_client_private_key(key.toStdString());
     controller.configureClientConnection(configuration);
-    return true;
+    return {};
+}
+
+void followCertificateFiles(MessagingController& controller)
+{
+    if (isClientDaemonMode())
+        return;
+    for (const QString& path : {natsServerCertificatePath(), caForClientsCertificatePath()})
+        new FileLoader(&controller, path, "updateNatsSecurity",
+                       [&controller] { return updateNatsSecurity(controller); });
 }
 
 } // namespace msg::nats

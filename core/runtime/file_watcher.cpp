@@ -8,7 +8,8 @@
 
 namespace {
 constexpr int kSettleMs = 50;
-}
+constexpr int kRetryMs = 5000;
+} // namespace
 
 FileWatcher::FileWatcher(QObject* parent, const QString& path, std::function<void()> callback)
     : QObject(parent), m_path(path), m_callback(std::move(callback)), m_exists(QFile::exists(path))
@@ -53,4 +54,31 @@ void FileWatcher::timerEvent(QTimerEvent* event)
         m_watcher.addPath(m_path);
     if (m_callback)
         m_callback();
+}
+
+FileLoader::FileLoader(QObject* parent, const QString& path, const char* name,
+                       std::function<QString()> load)
+    : QObject(parent), m_name(name), m_load(std::move(load))
+{
+    new FileWatcher(this, path, [this] { update(); });
+}
+
+void FileLoader::timerEvent(QTimerEvent* event)
+{
+    if (event->timerId() == m_retry.timerId())
+        update();
+    else
+        QObject::timerEvent(event);
+}
+
+void FileLoader::update()
+{
+    const QString problem = m_load();
+    if (problem.isEmpty())
+        m_retry.stop();
+    else
+        m_retry.start(kRetryMs, this);
+    if (!problem.isEmpty() && problem != m_problem)
+        logMessage(kLogFatal, "[%1] %2", m_name, problem);
+    m_problem = problem;
 }

@@ -26,3 +26,24 @@ private:
     const std::function<void()> m_callback;
     bool m_exists;
 };
+
+// Keeps something in step with a file, which may be caught half replaced. `load` tells what stood
+// in its way, or gives an empty text; after a failure it is called again every few seconds. The log
+// names each problem once.
+class FileLoader : public QObject {
+    Q_OBJECT
+public:
+    FileLoader(QObject* parent, const QString& path, const char* name,
+               std::function<QString()> load);
+
+protected:
+    void timerEvent(QTimerEvent* event) override;
+
+private:
+    void update();
+
+    const char* const m_name; // in the log
+    const std::function<QString()> m_load;
+    QString m_problem; // as last logged
+    QBasicTimer m_retry;
+};

@@ -4,10 +4,8 @@
 // another. Connections that are open keep what they started with.
 #pragma once
 
+#include "runtime/file_watcher.h"
 #include "transport/cert_and_pkey.h"
-
-#include <QBasicTimer>
-#include <QObject>
 
 #include <memory>
 
@@ -26,19 +24,7 @@ std::shared_ptr<const ServerIdentity> serverIdentity();
 
 // Keeps the identity in step with its two files. While they are being replaced, or when they don't
 // belong together, the old identity stays and the files are read again every few seconds.
-class ServerIdentityFiles : public QObject {
+class ServerIdentityFiles : public FileLoader {
 public:
     ServerIdentityFiles(const QString& certificatePath, const QString& keyPath, QObject* parent);
-
-protected:
-    void timerEvent(QTimerEvent* event) override;
-
-private:
-    void update();
-    QString load() const;
-
-    const QString m_certificatePath;
-    const QString m_keyPath;
-    QString m_problem; // as last logged
-    QBasicTimer m_retry;
 };

@@ -4,6 +4,7 @@
 #include "clientserver/server_application.h"
 #include "clientserver/server_ports.h"
 #include "messaging/messaging_controller.h"
+#include "messaging/server_message_security.h"
 #include "rest/inventory_client.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/log.h"
@@ -45,8 +46,17 @@ msg::nats::MessagingController& startMessaging(ZTServerApplication& application,
 {
     auto* const controller = new msg::nats::MessagingController(&application);
     application.setMessagingController(controller);
+    if (mode == Mode::Server) {
+        // At once, on the controller's thread: it waits for the message bus.
+        QObject::connect(controller, &msg::nats::MessagingController::connected, [controller] {
+            msg::nats::storePublicKeyInKVStore(
+                *controller,
+                QByteArray::fromStdString(controller->configuration().client_private_key()));
+        });
+    }
     msg::nats::loadNatsConfiguration(*controller, mode == Mode::Admin ? "Zephtor Admin Server"
                                                                       : "Zephtor Client Server");
+    msg::nats::followCertificateFiles(*controller);
     InventoryClient& inventory = InventoryClient::instance();
     msg::nats::subscribe(*controller, {{}, {}, nats_subjects::kMdmCustomFieldsChanged}, &inventory,
                          [&inventory](const msg::Message&) { inventory.buildMetadata(); });

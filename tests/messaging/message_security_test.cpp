@@ -4,8 +4,10 @@
 #include "messaging/messaging_controller.h"
 #include "messaging/server_message_security.h"
 #include "runtime/names/nats_subjects.h"
+#include "runtime/paths.h"
 #include "support/database.h"
 #include "support/nats_server.h"
+#include "support/own_folders.h"
 #include "support/wait_for.h"
 #include "transport/certificates.h"
 #include "transport/keys.h"
@@ -256,4 +258,30 @@ TEST_F(MessageSecurity, AsksTheDatabaseOnlyForWhatItDoesntKnow)
     addRow("device", 11);
     EXPECT_EQ(certificates->readAgain(serial("device"))->owner.id, 11u);
     EXPECT_EQ(certificates->find(serial("device"))->owner.id, 11u);
+}
+
+TEST(NatsCertificateFiles, AreTakenOverOnceTheyBelongTogether)
+{
+    if (!inOwnFolders())
+        return;
+    TestCa ca;
+    const auto install = [&](const QString& name, const QString& path) {
+        QFile::remove(path);
+        ASSERT_TRUE(QFile::copy(ca.path(name), path));
+    };
+    ASSERT_TRUE(QDir().mkpath(QFileInfo(natsServerKeyPath()).path()));
+    install("ca_for_clients.crt", caForClientsCertificatePath());
+    install("nats_server.crt", natsServerCertificatePath());
+    install("nats_server.key", natsServerKeyPath());
+    MessagingController controller(nullptr);
+    EXPECT_EQ(loadNatsConfiguration(controller, "test").servers(0), "tls://127.0.0.1:20022");
+    followCertificateFiles(controller);
+
+    const auto key = [&] {
+        return QByteArray::fromStdString(controller.configuration().client_private_key());
+    };
+    install("server.crt", natsServerCertificatePath());
+    EXPECT_FALSE(waitFor([&] { return key() != ca.read("nats_server.key"); }, 500));
+    install("server.key", natsServerKeyPath());
+    EXPECT_TRUE(waitFor([&] { return key() == ca.read("server.key"); }));
 }
