@@ -1,24 +1,122 @@
 #include "adminserver/admin_process.h"
 
+#include "admindb/session_notices.h"
+#include "adminserver/admin_metrics.h"
+#include "adminserver/admin_request.h"
+#include "adminserver/admin_threads.h"
 #include "adminserver/admin_timer.h"
+#include "adminserver/console_connection.h"
+#include "adminserver/notification_listeners.h"
+#include "adminserver/sessions.h"
 #include "clientserver/server_application.h"
+#include "clientserver/server_ports.h"
+#include "messaging/change_data_manager.h"
+#include "messaging/messaging_controller.h"
+#include "rest/clients.h"
+#include "rest/restriction_manager.h"
 #include "runtime/crash_handler.h"
+#include "runtime/db/database_mgr.h"
 #include "runtime/log.h"
+#include "runtime/names/nats_subjects.h"
 #include "runtime/process_guard.h"
 #include "runtime/version.h"
 
-bool adminProcessMain(ZTServerApplication&, msg::nats::MessagingController&)
+#include <QTimer>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+bool openDatabase()
+{
+    logMessage(kLogInfo, "Opening the database ...");
+    try {
+        if (ZT::DatabaseMgr::openAdminDatabaseAtStartup() == 0) {
+            logMessage(kLogInfo, "Database now open.");
+            return true;
+        }
+    } catch (const ZT::DatabaseMgrException& exception) {
+        logMessage(kLogFatal, "%1", exception.what());
+    }
+    logMessage(kLogFatal, "Unable to open the admin database, aborting startup");
+    return false;
+}
+
+// Until the auth service has answered for each session: one that has ended while nobody could tell
+// us would stay open here.
+void checkAllSessions()
+{
+    admin_threads::runInBackground([] {
+        if (!refreshAdminRecords())
+            QTimer::singleShot(30s, &AdminTimer::instance(), checkAllSessions);
+    });
+}
+
+void followSessions(msg::nats::MessagingController& controller)
+{
+    const auto onNotice = [](const msg::Message& notice) {
+        authSessionNotificationHandler(
+            notice.subject, notice.data,
+            [](const QString& hash) {
+                admin_threads::runInBackground([hash] { refreshAdminRecord(hash); });
+            },
+            forceAdminLogoff);
+    };
+    for (const char* subject : {nats_subjects::kAuthUserLogin, nats_subjects::kAuthUserLogout})
+        msg::nats::subscribe(controller, {{}, {}, subject}, &AdminTimer::instance(), onNotice);
+    // Administrators were added, removed or changed, perhaps the one whose token is ours.
+    msg::nats::subscribe(controller, {{}, {}, nats_subjects::kAuthUserChanged},
+                         &AdminTimer::instance(), [](const msg::Message&) {
+                             admin_threads::runInBackground([] { renewOwnToken(); });
+                             checkAllSessions();
+                         });
+    // Notices got lost while there was no connection.
+    QObject::connect(&controller, &msg::nats::MessagingController::connected,
+                     &AdminTimer::instance(), checkAllSessions);
+}
+
+} // namespace
+
+bool adminProcessMain(ZTServerApplication& application, msg::nats::MessagingController& controller)
 {
     installAdminSignalHandlers();
     ignoreSigPipe();
     setupCrashHandlers();
+    logMessage(kLogInfo, "Zephtor Server admin process on port %1", adminPort());
     logMessage(kLogDebug, "Zephtor Server revision: %1", currentVersionInfo().revision);
+    if (!openDatabase())
+        return false;
+
+    const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
+    setModelLocks(new RestrictionManager(&application, &controller));
+    auto* const server = new SslServer(&application);
+    if (!server->listen(QHostAddress::AnyIPv4, adminPort())) {
+        logMessage(kLogInfo, "ZT Admin Process: error binding the socket to port %1", adminPort());
+        return false;
+    }
+    logMessage(kLogInfo, "ZT Admin Process: now listening");
+    QObject::connect(&ChangeDataManager::instance(), &ChangeDataManager::publishChangePackets,
+                     &application, &ZTServerApplication::publishChangePackets);
+    followSessions(controller);
+    new InventoryNotificationListener(connection, &application, &controller);
+    new MDMAuditLogReceiver(&application, &controller);
+    msg::nats::subscribe(controller, {{}, {}, nats_subjects::kApiContentPackImported},
+                         &AdminTimer::instance(), recordContentPackImport);
+    initAdminSystemMetrics(connection);
     AdminTimer::instance().start();
     return true;
 }
 
 void adminProcessQuit()
 {
-    AdminTimer::instance().stop();
-    QCoreApplication::quit();
+    logMessage(kLogInfo, "ZT Admin Process: going to quit.");
+    admin_threads::stop([] {
+        if (adminRecordCount() == 0)
+            return;
+        const NetworkReply reply = AuthRestClient::instance().forceLogoutAllSessions();
+        if (reply.failed())
+            logMessage(kLogFatal, "Failed to force logout users from the Django service: %1.",
+                       reply.toString());
+    });
+    AdminTimer::instance().quitWhenIdle();
 }

@@ -11,5 +11,5 @@ class MessagingController;
 [[nodiscard]] bool adminProcessMain(ZTServerApplication& application,
                                     msg::nats::MessagingController& controller);
 
-// Ends the process in order.
+// Ends the process in order: all sessions, all threads, then the event loop.
 void adminProcessQuit();

@@ -16,6 +16,7 @@
 // transaction.
 #pragma once
 
+#include "adminserver/audit_file.h"
 #include "adminserver/result_codes.h"
 #include "adminserver/sessions.h"
 #include "runtime/db/connection.h"
@@ -23,6 +24,11 @@
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
 #include <functional>
+
+class RestrictionManager;
+
+// Where the requests see who holds the model. Once, before the first request.
+void setModelLocks(const RestrictionManager* locks);
 
 namespace ZT {
 
@@ -44,7 +50,7 @@ public:
 
     gpb_server::AdminRequestType code() const { return request.requesttype(); }
     QString codeName() const;   // "ZTS_ADMIN_REQUEST_LOGON"
-    QString adminLabel() const; // for the log: who asks
+    QString adminLabel() const; // who asks, for the log; never the session's key
 
     // False when the additional data is no such message; the answer is then usually
     // kIllegalRequest.
@@ -63,36 +69,37 @@ public:
     void suppressAnswer() { m_isAnswerSuppressed = true; }
     SslSocket* socket() const { return m_socket; }
 
-    // The steps of a request, in their order; the connection or the process's own task takes them.
+    // The steps of a request, in their order; whoever has made it takes them.
 
     // Waits for a request at most 30 s. On failure the connection is closed.
     [[nodiscard]] bool readRequest();
     // Finds the session of the request's key.
     void prepareForScheduling();
-    // Checks, handles and answers the request. Doesn't throw. The thread's database connection is
-    // used.
+    // Checks, handles and answers the request, with the thread's database connection.
     void performRequestProcessingOnThread();
 
     // The checks, in request_checks.cpp.
     bool isRequestPermitted() const;
+    bool hasValidSession() const;
     bool needsModelLock() const;
-    // Takes part in the model's lock until the transaction ends; false while somebody has it alone.
-    [[nodiscard]] bool checkModelLock(const DatabaseConnectionPtr& connection);
+    // Takes part in the model's lock until the transaction ends. False while the model is being
+    // updated or reverted.
+    [[nodiscard]] bool checkModelLock(const DatabaseConnectionPtr& connection) const;
 
 private:
-    bool hasValidSession() const;
     bool readAdditionalBytes();
     void handle();
-    void runAfterCommit();
+    template <typename Step>
+    bool attempt(Step step);
+    void announceChange();
     void answer();
-    void answerWithResult(int result);
+    void refuse(int result);
     void closeConnection();
 
     SslSocket* const m_socket;
     QByteArray m_replyData;
     std::function<void()> m_deferredAction;
     bool m_isAnswerSuppressed = false;
-    bool m_isConnectionClosed = false;
 };
 
 } // namespace ZT

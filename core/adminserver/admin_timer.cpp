@@ -1,19 +1,28 @@
 #include "adminserver/admin_timer.h"
 
 #include "adminserver/admin_process.h"
+#include "adminserver/admin_request.h"
+#include "adminserver/admin_threads.h"
+#include "clientserver/server_ports.h"
+#include "rest/django_service.h"
 #include "runtime/log.h"
 #include "runtime/process_guard.h"
 #include "runtime/quit_flag.h"
+#include "runtime/singleton.h"
 
 #include <QDateTime>
 #include <QTimerEvent>
 
 #include <csignal>
+#include <mutex>
+#include <set>
 
 namespace {
 
 constexpr int kTickMs = 500;
+constexpr int kQuitTickMs = 50;
 constexpr int kWorkPeriodSeconds = 5;
+constexpr int kPingPeriodSeconds = 300;
 
 std::atomic<bool> reloadRequested{false};
 std::atomic<bool> terminateRequested{false};
@@ -28,6 +37,7 @@ void onReload(int)
 {
     reloadRequested = true;
 }
+
 void onQuit(int)
 {
     requestQuit();
@@ -44,34 +54,58 @@ void installAdminSignalHandlers()
     installSignalHandler(SIGQUIT, onQuit);
 }
 
+void scheduleSingleRequest(gpb_server::AdminRequestType code)
+{
+    static std::mutex mutex;
+    static std::set<int> waiting;
+    {
+        const std::lock_guard lock(mutex);
+        if (!waiting.insert(code).second)
+            return;
+    }
+    admin_threads::runInBackground([code] {
+        {
+            const std::lock_guard lock(mutex);
+            waiting.erase(code);
+        }
+        ZT::AdminRequestData request;
+        request.request.set_requesttype(code);
+        request.performRequestProcessingOnThread();
+    });
+}
+
 AdminTimer& AdminTimer::instance()
 {
-    static AdminTimer timer;
-    return timer;
+    return mainThreadSingleton<AdminTimer>();
 }
 
 void AdminTimer::start()
 {
-    m_nextFiveSecondWork = QDateTime::currentSecsSinceEpoch();
+    m_nextFiveSecondWork = m_nextPing = QDateTime::currentSecsSinceEpoch();
     m_timer.start(kTickMs, this);
 }
 
-void AdminTimer::stop()
+void AdminTimer::quitWhenIdle()
 {
     m_timer.stop();
+    m_quitTimer.start(kQuitTickMs, this);
 }
 
 void AdminTimer::timerEvent(QTimerEvent* event)
 {
     if (event->timerId() == m_timer.timerId())
         handleSignals();
+    else if (event->timerId() == m_quitTimer.timerId() && admin_threads::haveEnded())
+        QCoreApplication::quit();
     QObject::timerEvent(event);
 }
 
 void AdminTimer::handleSignals()
 {
-    if (reloadRequested.exchange(false))
+    if (reloadRequested.exchange(false)) {
         logMessage(kLogInfo, "received SIGHUP, will reload config");
+        readServerPorts();
+    }
     if (terminateRequested)
         logMessage(kLogInfo, "admin received signal SIGTERM, shutting down");
     if (isQuitRequested()) {
@@ -80,8 +114,32 @@ void AdminTimer::handleSignals()
         return;
     }
     const qint64 now = QDateTime::currentSecsSinceEpoch();
+    const bool hasSessions = adminRecordCount() > 0;
     if (now >= m_nextFiveSecondWork) {
-        checkLogLevelFile();
         m_nextFiveSecondWork = now + kWorkPeriodSeconds;
+        scheduleSingleRequest(gpb_server::ZTS_MERGE_AUTO_UPDATES_FROM_LDAP);
+        checkLogLevelFile();
+        if (hasSessions)
+            scheduleSingleRequest(gpb_server::ZTS_CHECK_FOR_SMART_FILTER_REBUILD);
     }
+    if (now >= m_nextPing && hasSessions && !m_isPinging)
+        pingAndroidEmmApps();
+}
+
+// Has the web application bring the statuses of Play Store filesets up to date.
+void AdminTimer::pingAndroidEmmApps()
+{
+    constexpr int kAccepted = 202;
+    constexpr int kNothingToDo = 204;
+    m_isPinging = true;
+    ZT::DjangoService::instance().getWithCallback(
+        "android/emm/ping_apps", this, [this](const NetworkReply& reply) {
+            if (reply.status != kAccepted && reply.status != kNothingToDo)
+                logMessage(kLogFatal,
+                           "[EMM] Failed to update Android Play Store Fileset status; Response "
+                           "(%1): %2",
+                           reply.status, reply.toString());
+            m_isPinging = false;
+            m_nextPing = QDateTime::currentSecsSinceEpoch() + kPingPeriodSeconds;
+        });
 }

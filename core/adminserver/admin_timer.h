@@ -2,6 +2,8 @@
 // the signal handlers noted, every five seconds at what the process schedules for itself.
 #pragma once
 
+#include "zephtor/zt_gpb/ZTServerMessages.pb.h"
+
 #include <QBasicTimer>
 #include <QObject>
 
@@ -11,18 +13,27 @@ public:
     static AdminTimer& instance();
 
     void start();
-    void stop();
+    // Ends the event loop once all threads have ended; it goes on until then, so that the last
+    // messages still leave.
+    void quitWhenIdle();
 
 protected:
     void timerEvent(QTimerEvent* event) override;
 
 private:
-    AdminTimer() = default;
     void handleSignals();
+    void pingAndroidEmmApps();
 
     QBasicTimer m_timer;
+    QBasicTimer m_quitTimer;
     qint64 m_nextFiveSecondWork = 0; // seconds since 1970
+    qint64 m_nextPing = 0;
+    bool m_isPinging = false;
 };
+
+// Makes a request of the process's own, which needs no session and gets no answer. When the same
+// code still waits for its thread, that one serves both. Any thread may call.
+void scheduleSingleRequest(gpb_server::AdminRequestType code);
 
 // SIGINT and SIGTERM end the process in order, SIGQUIT as well, SIGHUP reads the ports again.
 void installAdminSignalHandlers();

@@ -11,11 +11,18 @@ using AdminHandler = void (*)(ZT::AdminRequestData& request,
                               const ZT::DatabaseConnectionPtr& connection);
 
 struct AdminRequestKind {
+    enum Flag : unsigned {
+        Change = 1,          // changes the model, or only reads
+        ForImagingUsers = 2, // who may send nothing else
+    };
+
     gpb_server::AdminRequestType code;
-    bool isChange;                // or it only reads
-    bool isForImagingUsers;       // they may send nothing else
-    QLatin1StringView permission; // the key that a session needs; empty: none
-    AdminHandler handler;
+    unsigned flags;
+    QLatin1StringView permission = {}; // the key that a session needs; empty: none
+    AdminHandler handler = nullptr;
+
+    bool isChange() const { return flags & Change; }
+    bool isForImagingUsers() const { return flags & ForImagingUsers; }
 };
 
 // Every code of the protocol has a row.

@@ -1,11 +1,9 @@
 // The administrators who are logged on, by the SHA-256 hash of their session's key.
 //
 // The auth service alone knows which sessions there are and what they may do. A session enters here
-// with its console's logon, or when the service announces it, and goes with its end there. Any
-// thread may call everything here; readers get copies.
+// with its console's logon, or when the service announces it, and goes with its end there. Readers
+// get copies, on any thread.
 #pragma once
-
-#include "adminserver/audit_file.h"
 
 #include <QHostAddress>
 #include <QSet>
@@ -20,10 +18,7 @@ struct AdminRecord {
     QSet<QString> permissions;
 
     bool isEmpty() const { return sessionKeyHash.isEmpty(); }
-    bool mayUse(QLatin1StringView permissionKey) const
-    {
-        return permissions.contains(permissionKey);
-    }
+    bool mayUse(QLatin1StringView permission) const { return permissions.contains(permission); }
 };
 
 // Lower-case hexadecimal SHA-256 of the text's UTF-8 bytes.
@@ -35,30 +30,27 @@ AdminRecord getAdminRecord(const QString& sessionKeyHash);
 bool hasAdminRecord(const QString& sessionKey);
 // Replaces a record with the same hash.
 void addAdminRecord(const AdminRecord& record);
+// False when there was none.
 bool removeAdminRecord(const QString& sessionKeyHash);
 
-// Takes what the auth service says of a session; the address stays.
+// Takes over what the auth service says of a session; hash and address stay.
 void loadAdminRecord(AdminRecord& record, const QVariantMap& answer);
 
-// A console's logon: asks the auth service, and stores the session when there is one. Waits.
+// These ask the auth service and wait for its answer: not for the main thread.
+
+// A console logs on. True when there is such a session; it is then known here, and in `record`.
 [[nodiscard]] bool validateAdminSession(const QString& sessionKey, const QHostAddress& address,
                                         AdminRecord& record);
-
-// These ask the auth service as well: for a session that it has announced, and for all that are
-// known here. A session that the service refuses is logged off; while nobody answers, all stay as
-// they are.
+// A session that the service has announced.
 void refreshAdminRecord(const QString& sessionKeyHash);
-void refreshAdminRecords();
+// All that are known here. One that the service refuses is logged off. False when it can't be
+// reached: then the others stay as they are.
+[[nodiscard]] bool refreshAdminRecords();
 
-// The end of a session: leaves an audit line, has the web application drop what the session still
-// holds there, and removes the record. Does nothing for an unknown hash.
-void forceAdminLogoff(const QString& sessionKeyHash);
-
-// Reads the server's own token for the companion services anew and gives it to their clients.
-// False when it can't be read; the clients then keep theirs.
+// Reads the server's own token for the companion services anew and gives it to their clients. False
+// when it can't be read; the clients then keep theirs.
 bool renewOwnToken();
 
-// Audit lines that don't name the session.
-void auditRequestLine(const AuditContext& context, const QString& message);
-void auditLogoff(const AdminRecord& record);
-void auditUnknownSession(const AuditContext& context);
+// The end of a session: leaves an audit line, has the web application drop what the session still
+// holds there, and removes the record. Does nothing for an unknown hash. Called on the main thread.
+void forceAdminLogoff(const QString& sessionKeyHash);

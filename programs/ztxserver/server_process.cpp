@@ -3,6 +3,7 @@
 #include "adminserver/admin_process.h"
 #include "clientserver/server_application.h"
 #include "clientserver/server_ports.h"
+#include "clientserver/web_service_link.h"
 #include "messaging/messaging_controller.h"
 #include "messaging/server_message_security.h"
 #include "rest/inventory_client.h"
@@ -78,7 +79,10 @@ bool startMode(ZTServerApplication& application, Mode mode)
     new ServerIdentityFiles(serverCertificatePath(), serverKeyPath(), &application);
     msg::nats::MessagingController& controller = startMessaging(application, mode);
     checkVmOvercommitSettings();
-    return mode == Mode::Admin && adminProcessMain(application, controller);
+    if (mode != Mode::Admin || !adminProcessMain(application, controller))
+        return false;
+    setupWebServiceLink(application, ZT::DatabaseMgr::getConnection());
+    return true;
 }
 
 } // namespace

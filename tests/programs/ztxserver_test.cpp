@@ -1,3 +1,4 @@
+#include "support/database.h"
 #include "support/sandboxed_program.h"
 
 #include <gtest/gtest.h>
@@ -9,12 +10,16 @@ SandboxedProgram startAdmin(const Sandbox& sandbox)
     return SandboxedProgram(sandbox, "ztxserver", {"-a"});
 }
 
-// Written once the signal handlers are in place.
-const char* const kRunning = "Zephtor Server revision";
+const char* const kRunning = "ZT Admin Process: now listening";
+
+class ZtxServer : public testing::Test {
+protected:
+    TestDatabase database; // the programs find it by themselves
+};
 
 } // namespace
 
-TEST(ZtxServer, CreatesItsFoldersServesMetricsAndEndsInOrder)
+TEST_F(ZtxServer, CreatesItsFoldersServesMetricsAndEndsInOrder)
 {
     const Sandbox sandbox;
     SandboxedProgram server = startAdmin(sandbox);
@@ -34,7 +39,7 @@ TEST(ZtxServer, CreatesItsFoldersServesMetricsAndEndsInOrder)
     EXPECT_TRUE(server.log().endsWith("============= FOOTER =============\n\n"));
 }
 
-TEST(ZtxServer, TakesItsLogLevelFromTheLevelFile)
+TEST_F(ZtxServer, TakesItsLogLevelFromTheLevelFile)
 {
     const Sandbox sandbox;
     SandboxedProgram server = startAdmin(sandbox);
@@ -46,7 +51,7 @@ TEST(ZtxServer, TakesItsLogLevelFromTheLevelFile)
     EXPECT_TRUE(server.waitForLog("changing log level threshold to: 101", 6000));
 }
 
-TEST(ZtxServer, RefusesASecondInstanceAndTakesOverADeadOnes)
+TEST_F(ZtxServer, RefusesASecondInstanceAndTakesOverADeadOnes)
 {
     const Sandbox sandbox;
     {
@@ -66,7 +71,7 @@ TEST(ZtxServer, RefusesASecondInstanceAndTakesOverADeadOnes)
     EXPECT_EQ(third.exitCode(), 0);
 }
 
-TEST(ZtxServer, KillModeEndsOnlyTheHolderOfTheLock)
+TEST_F(ZtxServer, KillModeEndsOnlyTheHolderOfTheLock)
 {
     const Sandbox sandbox;
     SandboxedProgram server = startAdmin(sandbox);
@@ -83,7 +88,7 @@ TEST(ZtxServer, KillModeEndsOnlyTheHolderOfTheLock)
     EXPECT_FALSE(bystander.log().contains("shutting down"));
 }
 
-TEST(ZtxServer, LogsACrashAndDiesOfItsSignal)
+TEST_F(ZtxServer, LogsACrashAndDiesOfItsSignal)
 {
     const Sandbox sandbox;
     SandboxedProgram server(sandbox, "ztxserver", {"-a"});
@@ -96,7 +101,17 @@ TEST(ZtxServer, LogsACrashAndDiesOfItsSignal)
     EXPECT_TRUE(server.log().contains("|FATAL|ADM|****[stack]**** "));
 }
 
-TEST(ZtxServer, AnswersItsInformationalOptions)
+TEST(ZtxServerStart, EndsWithoutADatabase)
+{
+    qputenv("PGHOST", "/nowhere");
+    const Sandbox sandbox;
+    SandboxedProgram server = startAdmin(sandbox);
+    ASSERT_TRUE(server.waitForEnd());
+    EXPECT_EQ(server.exitCode(), 10);
+    EXPECT_TRUE(server.log().contains("Unable to open the admin database, aborting startup"));
+}
+
+TEST(ZtxServerOptions, AnswersItsInformationalOptions)
 {
     struct {
         QStringList arguments;

@@ -1,0 +1,257 @@
+// A request's way: from the socket, through its checks to its handler, and back.
+#include "adminserver/admin_request.h"
+
+#include "adminserver/audit_file.h"
+#include "adminserver/request_table.h"
+#include "messaging/change_data_manager.h"
+#include "proto/messages.h"
+#include "runtime/db/database_mgr.h"
+#include "runtime/db/transaction.h"
+#include "runtime/log.h"
+#include "transport/frame.h"
+#include "transport/ssl_socket.h"
+
+#include <QElapsedTimer>
+
+using namespace admin_result;
+
+namespace {
+
+constexpr quint32 kMaxRequestSize = 1000;
+// The lists of a fileset with a million files fit.
+constexpr qint32 kMaxAdditionalBytes = 256 << 20;
+constexpr qint32 kPieceSize = 1 << 20;
+constexpr int kFarewellMs = 2000;
+
+} // namespace
+
+namespace ZT {
+
+QString AdminRequestData::codeName() const
+{
+    return QString::fromStdString(gpb_server::AdminRequestType_Name(code()));
+}
+
+QString AdminRequestData::adminLabel() const
+{
+    return session.isEmpty() ? QStringLiteral("unknown session") : session.userName;
+}
+
+bool AdminRequestData::parseRequestMessage(google::protobuf::MessageLite& message) const
+{
+    return readProtobufFromByteArray(message, additionalData);
+}
+
+void AdminRequestData::setReplyMessage(const google::protobuf::MessageLite& message)
+{
+    m_replyData.clear();
+    if (message.IsInitialized())
+        m_replyData = serializeToByteArray(message);
+    else
+        logMessage(kLogFatal, "The answer to %1 lacks %2", codeName(),
+                   message.InitializationErrorString());
+}
+
+void AdminRequestData::setReplyData(const QByteArray& data)
+{
+    m_replyData = data;
+}
+
+bool AdminRequestData::readRequest()
+{
+    if (readFramedProtobufMessage(*m_socket, request, kIoTimeoutMs, kMaxRequestSize) ==
+        FrameResult::Complete)
+        return true;
+    logMessage(
+        kLogTrace,
+        "ZT Admin Process: illegal packet received from %1, on socket %2. Closing connection",
+        m_socket->peerAddress().toString(), m_socket->socketDescriptor());
+    closeConnection();
+    return false;
+}
+
+void AdminRequestData::prepareForScheduling()
+{
+    const bool isLogon = code() == gpb_server::ZTS_ADMIN_REQUEST_PRE_LOGON_INFO ||
+                         code() == gpb_server::ZTS_ADMIN_REQUEST_LOGON;
+    if (!isLogon && !request.adminkeyvalue().empty())
+        session = getAdminRecord(
+            QString::fromLatin1(sha256Hex(QString::fromStdString(request.adminkeyvalue()))));
+}
+
+void AdminRequestData::performRequestProcessingOnThread()
+{
+    QElapsedTimer clock;
+    clock.start();
+    audit.sessionKeyHash = session.sessionKeyHash;
+    audit.userName = session.userName;
+    if (m_socket)
+        audit.address = m_socket->peerAddress();
+
+    if (!isRequestPermitted()) {
+        logMessage(kLogFatal,
+                   "request error; this request (type %1), is not permitted for the user %2 - "
+                   "request rejected",
+                   codeName(), adminLabel());
+        return refuse(kPermissionDenied);
+    }
+    if (!hasValidSession()) {
+        logMessage(kLogDebug, "unknown session/admin key - rejecting request");
+        AuditFileWriter::instance().auditUnknownSession(audit);
+        return refuse(kUnknownSession);
+    }
+    if (!readAdditionalBytes()) {
+        logMessage(kLogFatal, "request error; the additional data for the request either could not "
+                              "be allocated or read - request rejected");
+        return refuse(kIllegalRequest);
+    }
+    handle();
+    if (reply.result() != kDone && code() != gpb_server::ZTS_ADMIN_REQUEST_LOGON &&
+        code() != gpb_server::ZTS_GET_FOLDER_INFO_MULTI)
+        logMessage(kLogDebug,
+                   "[%1,%2] error with request type '%3', datafield1() is %4, result is %5",
+                   codeName(), adminLabel(), codeName(), request.datafield1(), reply.result());
+    answer();
+    logMessage(kLogTrace, "%1: done [%2] - req type = %3, admin = %4",
+               "performRequestProcessingOnThreadImpl", clock.elapsed(), codeName(), adminLabel());
+    ChangeDataManager::instance().flush();
+}
+
+// Runs a step and turns what it throws into the answer's result.
+template <typename Step>
+bool AdminRequestData::attempt(Step step)
+{
+    const auto fail = [this](int result) {
+        reply.set_result(result);
+        m_replyData.clear(); // it may tell of what has been undone
+        return false;
+    };
+    const auto failInDatabase = [&](const std::exception& exception) {
+        logMessage(kLogFatal, "****** EXCEPTION ERROR on request %1: %2", codeName(),
+                   exception.what());
+        return fail(kDatabaseError);
+    };
+    try {
+        step();
+        return true;
+    } catch (const DatabaseSQLException& exception) {
+        return failInDatabase(exception);
+    } catch (const DatabaseTextException& exception) {
+        return failInDatabase(exception);
+    } catch (const DatabaseMgrException& exception) {
+        return failInDatabase(exception);
+    } catch (const std::bad_alloc&) {
+        logMessage(kLogFatal, "serious error in ztxserver, out of memory");
+        return fail(kDatabaseError);
+    } catch (const std::exception& exception) {
+        logMessage(kLogFatal, "****** STD::EXCEPTION ERROR on request %1: %2", codeName(),
+                   exception.what());
+        return fail(kUnexpectedError);
+    } catch (...) {
+        logMessage(kLogFatal, "****** GENERIC EXCEPTION ERROR on request %1", codeName());
+        return fail(kUnexpectedError);
+    }
+}
+
+void AdminRequestData::handle()
+{
+    const AdminHandler handler = adminRequestKind(code()).handler;
+    if (!handler) {
+        reply.set_result(kIllegalRequest);
+        return;
+    }
+    bool isHandled = false;
+    const bool isDone = attempt([&] {
+        const DatabaseConnectionPtr connection = DatabaseMgr::getConnection();
+        DatabaseTransaction transaction(QStringLiteral("ADM, ") + codeName(), connection);
+        if (!checkModelLock(connection)) {
+            reply.set_result(kModelUpdateRunning);
+            reply.set_datafield1(0);
+            return;
+        }
+        isHandled = true;
+        handler(*this, connection);
+        transaction.commit();
+    });
+    if (isDone && m_deferredAction)
+        attempt(m_deferredAction);
+    if (isHandled && adminRequestKind(code()).isChange())
+        announceChange();
+}
+
+// The place from which the other processes and the audit file will learn of a change, also of one
+// that has failed.
+void AdminRequestData::announceChange()
+{
+    logMessage(kLogTrace, "[%1,%2] Changes aren't announced yet", codeName(), adminLabel());
+}
+
+// Bytes that nobody wants are read all the same: the next request follows them.
+bool AdminRequestData::readAdditionalBytes()
+{
+    qint32 left = request.additionalbytes();
+    request.set_additionalbytes(0);
+    if (left == 0)
+        return true;
+    if (left < 0 || left > kMaxAdditionalBytes || !m_socket)
+        return false;
+    const bool isWanted = !session.isEmpty() && adminRequestKind(code()).handler;
+    QByteArray piece(std::min(left, kPieceSize), Qt::Uninitialized);
+    while (left > 0) {
+        const qint32 size = std::min(left, kPieceSize);
+        if (m_socket->readRawData(piece.data(), size) != size)
+            return false;
+        if (isWanted)
+            additionalData.append(piece.constData(), size);
+        left -= size;
+    }
+    return true;
+}
+
+void AdminRequestData::answer()
+{
+    if (m_isAnswerSuppressed || !m_socket)
+        return;
+    reply.set_requesttype(code());
+    reply.set_datasize(qint32(m_replyData.size()));
+    if (!writeProtobufMessage(reply, *m_socket, kIoTimeoutMs)) {
+        logMessage(kLogFatal,
+                   "writing answer packet - failed to write to the socket when replying.");
+        return closeConnection();
+    }
+    const qint64 size = m_replyData.size();
+    if (size > 0 && m_socket->writeRawData(m_replyData.constData(), size) != size) {
+        logMessage(kLogFatal,
+                   "writing answer data - failed to write %1 bytes to the socket when replying "
+                   "(and retried too)",
+                   size);
+        closeConnection();
+    }
+}
+
+// Answers, and serves the connection no more.
+void AdminRequestData::refuse(int result)
+{
+    reply.set_result(result);
+    reply.set_datafield1(quint64(code()));
+    answer();
+    // What the console still sends would make the system throw the answer away as soon as the
+    // socket is closed.
+    QElapsedTimer clock;
+    clock.start();
+    while (request.additionalbytes() > 0 && !clock.hasExpired(kFarewellMs) &&
+           m_socket->state() == QAbstractSocket::ConnectedState &&
+           m_socket->QSslSocket::waitForReadyRead(kFarewellMs))
+        m_socket->readAll();
+    closeConnection();
+}
+
+void AdminRequestData::closeConnection()
+{
+    m_socket->disconnectFromHost();
+    if (m_socket->state() != QAbstractSocket::UnconnectedState)
+        m_socket->waitForDisconnected(kFarewellMs);
+    m_socket->close();
+}
+
+} // namespace ZT

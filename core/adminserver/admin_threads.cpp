@@ -1,0 +1,79 @@
+#include "adminserver/admin_threads.h"
+
+#include "runtime/db/database_mgr.h"
+#include "runtime/log.h"
+
+#include <QThreadPool>
+
+#include <atomic>
+
+namespace {
+
+constexpr int kMaxOwnWork = 8;
+
+class Pool : public QThreadPool {
+public:
+    Pool(const char* name, int size)
+    {
+        setObjectName(QString::fromLatin1(name));
+        setMaxThreadCount(size);
+    }
+};
+
+// Never destroyed: at exit a thread may still run.
+Pool& consoles()
+{
+    static auto* const pool = new Pool("consoles", admin_threads::kMaxConsoles);
+    return *pool;
+}
+
+Pool& ownWork()
+{
+    static auto* const pool = new Pool("admin work", kMaxOwnWork);
+    return *pool;
+}
+
+std::atomic<bool> isStopped{false};
+
+void start(QThreadPool& pool, std::function<void()> work)
+{
+    pool.start([work = std::move(work)] {
+        try {
+            work();
+        } catch (const std::exception& error) {
+            logMessage(kLogFatal, "Exception on a thread of the admin server: %1", error.what());
+        }
+        ZT::DatabaseMgr::releaseThreadConnection();
+    });
+}
+
+} // namespace
+
+namespace admin_threads {
+
+void serveConsole(std::function<void()> work)
+{
+    if (!isStopped)
+        start(consoles(), std::move(work));
+}
+
+void runInBackground(std::function<void()> work)
+{
+    if (!isStopped)
+        start(ownWork(), std::move(work));
+}
+
+void stop(std::function<void()> lastWork)
+{
+    isStopped = true;
+    consoles().clear();
+    ownWork().clear();
+    start(ownWork(), std::move(lastWork));
+}
+
+bool haveEnded()
+{
+    return consoles().waitForDone(0) && ownWork().waitForDone(0);
+}
+
+} // namespace admin_threads

@@ -1,0 +1,49 @@
+#include "adminserver/console_connection.h"
+
+#include "adminserver/admin_request.h"
+#include "adminserver/admin_threads.h"
+#include "runtime/db/database_mgr.h"
+#include "runtime/log.h"
+#include "runtime/quit_flag.h"
+#include "transport/io_threads.h"
+
+namespace {
+
+void serveConsole(ZT::AcceptedConnection& connection)
+{
+    ZT::SslSocket socket(ZT::SslSocketMode::Usual, false, true);
+    if (!socket.setSocketDescriptor(connection.descriptor()))
+        return;
+    const qintptr descriptor = connection.take();
+    // A console proves itself by its session.
+    socket.setPeerVerifyMode(QSslSocket::VerifyNone);
+    startServerEncryption(socket);
+
+    const QString address = socket.peerAddress().toString();
+    const quint16 port = socket.peerPort();
+    bool hasServed = false;
+    while (!isQuitRequested() && socket.state() == QAbstractSocket::ConnectedState) {
+        ZT::AdminRequestData request(&socket);
+        if (!request.readRequest())
+            break;
+        if (!std::exchange(hasServed, true))
+            logMessage(kLogTrace, "permanent connection from ip/port %1:%2 constructed (socket %3)",
+                       address, port, descriptor);
+        request.prepareForScheduling();
+        request.performRequestProcessingOnThread();
+        // An idle console needs none.
+        ZT::DatabaseMgr::releaseThreadConnection();
+    }
+    if (hasServed)
+        logMessage(kLogTrace, "permanent connection from ip/port %1:%2 has closed for socket %3",
+                   address, port, descriptor);
+}
+
+} // namespace
+
+void SslServer::incomingConnection(qintptr descriptor)
+{
+    // Shared, since a task that is never run must close the connection as well.
+    auto connection = std::make_shared<ZT::AcceptedConnection>(descriptor);
+    admin_threads::serveConsole([connection] { serveConsole(*connection); });
+}

@@ -1,0 +1,12 @@
+// The consoles' way in: each connection is served on a thread of its own for as long as it lasts.
+#pragma once
+
+#include <QTcpServer>
+
+class SslServer : public QTcpServer {
+public:
+    using QTcpServer::QTcpServer;
+
+protected:
+    void incomingConnection(qintptr descriptor) override;
+};

@@ -1,0 +1,62 @@
+#include "admindb/preferences.h"
+#include "adminserver/answer_blocks.h"
+#include "adminserver/audit_file.h"
+#include "adminserver/handlers/handlers.h"
+#include "clientserver/server_ports.h"
+#include "messaging/feature_flags.h"
+#include "runtime/log.h"
+#include "transport/ssl_socket.h"
+
+namespace {
+
+int numberFromEnvironment(const char* name, int otherwise)
+{
+    bool isNumber = false;
+    const int number = qEnvironmentVariable(name).toInt(&isNumber);
+    return isNumber ? number : otherwise;
+}
+
+} // namespace
+
+// Tells a console where the web application is, to log on there first.
+void answerPreLogin(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
+{
+    const gpb_server::MdmServerConfiguration mdm = DB_Preferences::getMdmConfiguration(connection);
+    gpb_server::PreLoginDjangoServerData answer;
+    if (mdm.has_host())
+        answer.set_host(mdm.host());
+    if (mdm.has_server_ssl_port())
+        answer.set_server_ssl_port(mdm.server_ssl_port());
+    request.setReplyMessage(answer);
+}
+
+// The answer is the same for those who are turned away: their consoles read it as well.
+void adminLogon(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
+{
+    const QHostAddress address = request.socket()->peerAddress();
+    const bool isLoggedOn = validateAdminSession(
+        QString::fromStdString(request.request.adminkeyvalue()), address, request.session);
+    request.audit = {request.session.userName, address, request.session.sessionKeyHash};
+    if (isLoggedOn)
+        logMessage(kLogInfo, "Admin %1 logged on (socket %2).", request.session.userName,
+                   request.socket()->socketDescriptor());
+    request.reply.set_result(isLoggedOn ? admin_result::kLoggedOn : admin_result::kUnknownAdmin);
+
+    gpb_server::LoginAdditionalData answer;
+    answer.set_ztxserver_admin_port(adminPort());
+    answer.set_ztxserver_server_ssl_port(clientServerPort());
+    fillServerStatus(connection, *answer.mutable_ztxserver_status());
+    readFeatureFlags(answer.mutable_feature_flags());
+    answer.set_ai_chatbot_id(qgetenv("AI_CHATBOT_ID").toStdString());
+    gpb_server::ClientsGroupsModelSettings& settings =
+        *answer.mutable_clients_groups_model_settings();
+    settings.set_inventory_fields_refresh_interval(numberFromEnvironment(
+        "CGM_IF_REFRESH_INTERVAL",
+        gpb_server::ClientsGroupsModelSettings::kDefaultCgmIfRefreshInterval));
+    settings.set_inventory_fields_max_size(numberFromEnvironment(
+        "CGM_IF_MAX_SIZE", gpb_server::ClientsGroupsModelSettings::kDefaultCgmIfMaxSize));
+    request.setReplyMessage(answer);
+
+    ZT::AuditFileWriter::instance().auditRequestLine(
+        request.audit, isLoggedOn ? "logged on - read/write access" : "unknown admin name");
+}

@@ -1,0 +1,232 @@
+#include "adminserver/sessions.h"
+
+#include "admindb/app_token.h"
+#include "adminserver/admin_timer.h"
+#include "adminserver/audit_file.h"
+#include "messaging/change_data_manager.h"
+#include "rest/clients.h"
+#include "rest/django_service.h"
+#include "rest/inventory_client.h"
+#include "runtime/db/database_mgr.h"
+#include "runtime/log.h"
+
+#include <QCryptographicHash>
+
+#include <map>
+#include <mutex>
+
+namespace {
+
+class Question;
+
+struct Registry {
+    std::mutex mutex;
+    std::map<QString, AdminRecord> records;
+    std::multimap<QString, Question*> questions;
+};
+
+Registry& registry()
+{
+    static Registry instance;
+    return instance;
+}
+
+// A question to the auth service that is under way. When the session ends in the meantime, the
+// answer is out of date: it must not bring the session back.
+class Question {
+public:
+    explicit Question(const QString& hash)
+    {
+        const std::lock_guard lock(registry().mutex);
+        m_place = registry().questions.emplace(hash, this);
+    }
+    ~Question()
+    {
+        const std::lock_guard lock(registry().mutex);
+        registry().questions.erase(m_place);
+    }
+    Question(const Question&) = delete;
+    Question& operator=(const Question&) = delete;
+
+    bool isOutOfDate = false; // guarded by the registry's mutex
+
+private:
+    std::multimap<QString, Question*>::iterator m_place;
+};
+
+enum class SessionState { Valid, Refused, Unclear, Unreachable };
+
+SessionState askAuthService(const QString& hash, QVariantMap& answer)
+{
+    constexpr int kUnauthorized = 401;
+    constexpr int kForbidden = 403;
+    constexpr int kNotFound = 404;
+
+    NetworkReply reply = AuthRestClient::instance().checkSession(hash);
+    // It may be us whom the service doesn't know any more.
+    if ((reply.status == kUnauthorized || reply.status == kForbidden) && renewOwnToken())
+        reply = AuthRestClient::instance().checkSession(hash);
+    answer = reply.json().toMap();
+    if (!reply.failed() && !answer.isEmpty())
+        return SessionState::Valid;
+    logMessage(kLogDebug, "the auth service doesn't confirm a session: %1", reply.toString());
+    switch (reply.status) {
+    case 0:
+        return SessionState::Unreachable;
+    case kUnauthorized:
+    case kForbidden:
+    case kNotFound:
+        return SessionState::Refused;
+    default:
+        return SessionState::Unclear;
+    }
+}
+
+// Asks about a session and keeps the answer in its record, which `record` then is. `create`: also
+// when there is no record yet.
+SessionState refresh(const QString& hash, bool create, const QHostAddress& address,
+                     AdminRecord& record)
+{
+    const Question question(hash);
+    QVariantMap answer;
+    const SessionState state = askAuthService(hash, answer);
+    if (state == SessionState::Refused)
+        QMetaObject::invokeMethod(&AdminTimer::instance(), [hash] { forceAdminLogoff(hash); });
+    if (state != SessionState::Valid)
+        return state;
+
+    const std::lock_guard lock(registry().mutex);
+    if (question.isOutOfDate || (!create && !registry().records.contains(hash)))
+        return SessionState::Refused;
+    AdminRecord& stored = registry().records[hash];
+    stored.sessionKeyHash = hash;
+    if (!address.isNull())
+        stored.address = address;
+    loadAdminRecord(stored, answer);
+    record = stored;
+    return state;
+}
+
+} // namespace
+
+QByteArray sha256Hex(const QString& text)
+{
+    return QCryptographicHash::hash(text.toUtf8(), QCryptographicHash::Sha256).toHex();
+}
+
+int adminRecordCount()
+{
+    const std::lock_guard lock(registry().mutex);
+    return int(registry().records.size());
+}
+
+AdminRecord getAdminRecord(const QString& sessionKeyHash)
+{
+    const std::lock_guard lock(registry().mutex);
+    const auto place = registry().records.find(sessionKeyHash);
+    return place == registry().records.end() ? AdminRecord() : place->second;
+}
+
+bool hasAdminRecord(const QString& sessionKey)
+{
+    return !getAdminRecord(QString::fromLatin1(sha256Hex(sessionKey))).isEmpty();
+}
+
+void addAdminRecord(const AdminRecord& record)
+{
+    const std::lock_guard lock(registry().mutex);
+    registry().records[record.sessionKeyHash] = record;
+}
+
+bool removeAdminRecord(const QString& sessionKeyHash)
+{
+    {
+        const std::lock_guard lock(registry().mutex);
+        const auto [first, last] = registry().questions.equal_range(sessionKeyHash);
+        for (auto place = first; place != last; ++place)
+            place->second->isOutOfDate = true;
+        if (registry().records.erase(sessionKeyHash) == 0)
+            return false;
+    }
+    logMessage(kLogDebug, "admin record with key: %1 being removed", sessionKeyHash);
+    return true;
+}
+
+void loadAdminRecord(AdminRecord& record, const QVariantMap& answer)
+{
+    record.imagingUser = answer.value("imaging_user").toBool();
+    record.userName = answer.value("username").toString();
+    record.userIds.clear();
+    for (const QVariant& id : answer.value("user_ids").toList())
+        record.userIds.insert(id.toUInt());
+    const QStringList permissions = answer.value("permissions").toStringList();
+    record.permissions = QSet<QString>(permissions.begin(), permissions.end());
+}
+
+bool validateAdminSession(const QString& sessionKey, const QHostAddress& address,
+                          AdminRecord& record)
+{
+    return refresh(QString::fromLatin1(sha256Hex(sessionKey)), true, address, record) ==
+           SessionState::Valid;
+}
+
+void refreshAdminRecord(const QString& sessionKeyHash)
+{
+    AdminRecord record;
+    refresh(sessionKeyHash, true, {}, record);
+}
+
+bool refreshAdminRecords()
+{
+    QStringList hashes;
+    {
+        const std::lock_guard lock(registry().mutex);
+        for (const auto& [hash, record] : registry().records)
+            hashes.append(hash);
+    }
+    bool isComplete = true;
+    for (const QString& hash : hashes) {
+        AdminRecord record;
+        const SessionState state = refresh(hash, false, {}, record);
+        if (state == SessionState::Unreachable)
+            return false;
+        isComplete = isComplete && state != SessionState::Unclear;
+    }
+    return isComplete;
+}
+
+bool renewOwnToken()
+{
+    QString token;
+    if (!getInvSharedSecret(ZT::DatabaseMgr::getConnection(), token) || token.isEmpty())
+        return false;
+    InventoryClient::instance().setSharedSecret(token);
+    ZT::DjangoService::instance().setSharedSecret(token);
+    return true;
+}
+
+void forceAdminLogoff(const QString& sessionKeyHash)
+{
+    const AdminRecord record = getAdminRecord(sessionKeyHash);
+    if (record.isEmpty()) {
+        removeAdminRecord(sessionKeyHash); // a logon may be under way
+        return;
+    }
+    logMessage(kLogInfo, "Admin user '%1' is being logged off. Session key hash is %2.",
+               record.userName, sessionKeyHash);
+    ZT::AuditFileWriter::instance().auditLogoff(record.userName, record.address);
+    ZT::DjangoService::instance().callLater(
+        {.verb = "DELETE",
+         .path = "restrictions/operations/user_operations/" + encodeForUrl(sessionKeyHash) + "/"},
+        &AdminTimer::instance(), [sessionKeyHash](const NetworkReply& reply) {
+            if (reply.failed())
+                logMessage(kLogWarn,
+                           "Failed to remove pending operations for admin with key %1: %2",
+                           sessionKeyHash, reply.toString());
+        });
+    removeAdminRecord(sessionKeyHash);
+    if (adminRecordCount() == 0) {
+        logMessage(kLogInfo, "number of connected admins is 0, resetting change data manager");
+        ChangeDataManager::instance().clearQueue();
+    }
+}
