@@ -1,0 +1,107 @@
+// A device on the command line: sends requests to the client server and prints the answers.
+
+#include "road.h"
+
+#include "runtime/files.h"
+#include "runtime/log.h"
+#include "startup/process_startup.h"
+
+#include <QCommandLineParser>
+#include <QCoreApplication>
+#include <QFileInfo>
+
+#include <cstdio>
+
+namespace {
+
+constexpr char kDescription[] = R"(Sends requests as a managed device does and prints the answers.
+
+A request is its four-character code, followed by what goes into it:
+  ztdevice --tls localhost:20017 --identity peer/device \
+      Z2BL client_name=Lab fingerprint=M1 root_free_space=1000000
+  ztdevice --tls localhost:20017 --identity peer/device ZBSI ZBHB ZTBg
+  ztdevice --nats localhost:20022 --identity peer/device --signed ZKCL
+FIELD=VALUE names a field of the request's message or a word of the header (ucgId, platform,
+param1 to param4); json={...} fills the message from a text, payload=@FILE sends a file instead.
+CODE:X asks for the sub-type X. Over TLS all requests after ZBSI use one connection.
+
+Ends with 0 when every request was answered.)";
+
+std::pair<QString, quint16> addressFrom(const QString& text, quint16 defaultPort)
+{
+    const quint16 port = text.section(':', 1).toUShort();
+    return {text.section(':', 0, 0), port ? port : defaultPort};
+}
+
+// Each request begins with the word that has no value.
+QList<QStringList> splitRequests(const QStringList& words)
+{
+    QList<QStringList> requests;
+    for (const QString& word : words) {
+        if (requests.isEmpty() || !word.contains('='))
+            requests.append(QStringList());
+        requests.last().append(word);
+    }
+    return requests;
+}
+
+void print(const QString& text, FILE* file = stdout)
+{
+    std::fputs(qUtf8Printable(text + "\n"), file);
+}
+
+} // namespace
+
+int main(int argc, char** argv)
+{
+    QCoreApplication application(argc, argv);
+    QCoreApplication::setApplicationName("ztdevice");
+    QCommandLineParser parser;
+    parser.setApplicationDescription(kDescription);
+    parser.addHelpOption();
+    parser.addOptions({
+        {"tls", "Connect to the server's port for devices.", "host:port"},
+        {"nats", "Go over the message bus.", "host:port"},
+        {"identity", "Certificate and key: NAME.crt and NAME.key.", "name", "device"},
+        {"ca", "What issued the server's certificate; ca.crt beside the identity by default.",
+         "file"},
+        {"signed", "Over the message bus: sign requests instead of encrypting them."},
+        {"unsigned", "Over the message bus: prove nothing."},
+        {"timeout", "How long to wait for each answer.", "seconds", "10"},
+        {"verbose", "Show the log as well."},
+    });
+    parser.addPositionalArgument("request", "A code and its fields.", "CODE [FIELD=VALUE...]...");
+    parser.process(application);
+    if (parser.positionalArguments().isEmpty() || parser.isSet("tls") == parser.isSet("nats"))
+        parser.showHelp(2);
+    initMetaTypesAndNetworkLayer(true);
+    setupLogging({}, parser.isSet("verbose") ? kLogTrace : 0, parser.isSet("verbose"), "DEV");
+
+    const QString name = parser.value("identity");
+    const QString ca = parser.isSet("ca") ? parser.value("ca") : QFileInfo(name).path() + "/ca.crt";
+    bool allAnswered = true;
+    try {
+        const DeviceIdentity identity{readFileContents(name + ".crt"),
+                                      readFileContents(name + ".key"), readFileContents(ca)};
+        const Proof proof = parser.isSet("unsigned") ? Proof::None
+                            : parser.isSet("signed") ? Proof::Signed
+                                                     : Proof::Encrypted;
+        const auto [host, port] = parser.isSet("tls") ? addressFrom(parser.value("tls"), 20017)
+                                                      : addressFrom(parser.value("nats"), 20022);
+        const int timeoutMs = parser.value("timeout").toInt() * 1000;
+        const auto road = parser.isSet("tls") ? tlsRoad(host, port, identity, timeoutMs)
+                                              : natsRoad(host, port, identity, proof, timeoutMs);
+        for (const QStringList& words : splitRequests(parser.positionalArguments())) {
+            try {
+                print(words.first() + ": " + road->ask(makeRequest(words)));
+            } catch (const std::exception& error) {
+                print(words.first() + ": " + error.what(), stderr);
+                allAnswered = false;
+            }
+        }
+    } catch (const std::exception& error) {
+        print(error.what(), stderr);
+        return 1;
+    }
+    return allAnswered ? 0 : 1;
+}

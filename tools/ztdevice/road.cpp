@@ -1,0 +1,166 @@
+#include "road.h"
+
+#include "messaging/device_message_security.h"
+#include "messaging/messaging_controller.h"
+#include "runtime/names/nats_subjects.h"
+#include "transport/certificates.h"
+#include "transport/keys.h"
+#include "transport/ssl_socket.h"
+
+#include <QBuffer>
+#include <QCoreApplication>
+#include <QSslConfiguration>
+#include <QThread>
+
+#include "zephtor/zt_gpb/ZTServerMessages.pb.h"
+
+namespace {
+
+constexpr int kConnectTimeoutMs = 10'000;
+
+template <typename Condition>
+bool waitUntil(const Condition& condition)
+{
+    QElapsedTimer clock;
+    clock.start();
+    while (!condition()) {
+        if (clock.hasExpired(kConnectTimeoutMs))
+            return false;
+        QCoreApplication::processEvents();
+        QThread::msleep(10);
+    }
+    return true;
+}
+
+class TlsRoad : public Road {
+public:
+    TlsRoad(const QString& host, quint16 port, const DeviceIdentity& identity, int timeoutMs)
+        : m_host(host), m_port(port), m_identity(identity), m_timeoutMs(timeoutMs)
+    {}
+
+    QString ask(const DeviceRequest& request) override
+    {
+        if (!m_socket)
+            connectToServer();
+        const QByteArray bytes = request.bytes();
+        if (m_socket->writeRawData(bytes.constData(), bytes.size()) != bytes.size())
+            throw std::runtime_error("the server has closed the connection");
+        const QString answer = readAnswer(request, *m_socket, m_timeoutMs);
+        m_inSession = m_inSession || request.header.type == BR_SESSION_INIT;
+        if (!m_inSession)
+            m_socket.reset();
+        return answer;
+    }
+
+private:
+    void connectToServer()
+    {
+        m_socket = std::make_unique<ZT::SslSocket>(ZT::SslSocketMode::Usual, false, true);
+        QSslConfiguration tls = m_socket->sslConfiguration();
+        tls.setCaCertificates(QSslCertificate::fromData(m_identity.ca));
+        tls.setPeerVerifyMode(QSslSocket::VerifyPeer);
+        tls.setLocalCertificateChain(QSslCertificate::fromData(m_identity.certificate));
+        tls.setPrivateKey(toQSslKey(privateKeyFromPem(m_identity.key).get()));
+        m_socket->setSslConfiguration(tls);
+        m_socket->connectToHostEncrypted(m_host, m_port);
+        if (!m_socket->waitForEncrypted(kConnectTimeoutMs))
+            throw std::runtime_error(m_socket->errorString().toStdString());
+    }
+
+    const QString m_host;
+    const quint16 m_port;
+    const DeviceIdentity m_identity;
+    const int m_timeoutMs;
+    std::unique_ptr<ZT::SslSocket> m_socket;
+    bool m_inSession = false;
+};
+
+// Signs at most, whatever the server's key.
+class PlainSecurity : public msg::ClientMessageSecurityHandlerBase {
+public:
+    PlainSecurity(const DeviceIdentity& identity, bool sign)
+        : m_serial(serialNumberToInt64(QSslCertificate(identity.certificate)))
+    {
+        if (sign)
+            m_signer.emplace(identity.key);
+    }
+
+    PreparedRequest prepareClientRequest(const msg::Message& request) override
+    {
+        using namespace msg::security_headers;
+        msg::Message message = request;
+        message.setHeader(kOriginSerialNumber, QByteArray::number(m_serial));
+        if (m_signer)
+            message.setHeader(kSignature, signData(*m_signer, request.data).toBase64());
+        return {message, {}};
+    }
+    msg::Message decryptReply(const msg::Message& reply, const QByteArray&) override
+    {
+        if (reply.header(msg::security_headers::kErrorStatus) == "1")
+            throw std::logic_error("the server says that the certificate was revoked");
+        return reply;
+    }
+    msg::Message decryptRequest(const msg::Message& request) override { return request; }
+    msg::Message encryptReply(const msg::Message&, const QByteArray&) override { return {}; }
+
+private:
+    const qint64 m_serial;
+    std::optional<PrivateKeySigner> m_signer;
+};
+
+class NatsRoad : public Road {
+public:
+    NatsRoad(const QString& host, quint16 port, const DeviceIdentity& identity, Proof proof,
+             int timeoutMs)
+        : m_timeoutMs(timeoutMs)
+    {
+        gpb_server::NatsConfiguration configuration;
+        configuration.add_servers(QString("tls://%1:%2").arg(host).arg(port).toStdString());
+        configuration.set_connection_name("ztdevice");
+        configuration.set_ca(identity.ca.toStdString());
+        configuration.set_expected_hostname("client.nats.zephtor");
+        configuration.set_client_certificate(identity.certificate.toStdString());
+        configuration.set_client_private_key(identity.key.toStdString());
+        m_controller.configureClientConnection(configuration);
+        if (!waitUntil([&] { return m_controller.isConnected(); }))
+            throw std::runtime_error("no connection to the message bus");
+        if (proof != Proof::Encrypted) {
+            m_controller.setSecurityHandler(
+                std::make_unique<PlainSecurity>(identity, proof == Proof::Signed));
+            return;
+        }
+        auto security = std::make_unique<msg::nats::DeviceMessageSecurityHandler>(&m_controller);
+        // It signs until it has found the server's key.
+        const msg::Message probe{nats_subjects::kClientServerClientRequest, "probe", nullptr, {}};
+        if (!waitUntil([&] { return !security->prepareClientRequest(probe).context.isEmpty(); }))
+            throw std::runtime_error("the server has published no key to encrypt with");
+        m_controller.setSecurityHandler(std::move(security));
+    }
+
+    QString ask(const DeviceRequest& request) override
+    {
+        msg::Message reply = m_controller.request(
+            {nats_subjects::kClientServerClientRequest, request.bytes(), nullptr, {}}, m_timeoutMs);
+        QBuffer answer(&reply.data);
+        answer.open(QIODevice::ReadOnly);
+        return readAnswer(request, answer, kDontWait);
+    }
+
+private:
+    const int m_timeoutMs;
+    msg::nats::MessagingController m_controller{nullptr};
+};
+
+} // namespace
+
+std::unique_ptr<Road> tlsRoad(const QString& host, quint16 port, const DeviceIdentity& identity,
+                              int timeoutMs)
+{
+    return std::make_unique<TlsRoad>(host, port, identity, timeoutMs);
+}
+
+std::unique_ptr<Road> natsRoad(const QString& host, quint16 port, const DeviceIdentity& identity,
+                               Proof proof, int timeoutMs)
+{
+    return std::make_unique<NatsRoad>(host, port, identity, proof, timeoutMs);
+}

@@ -1,0 +1,25 @@
+// The two ways from a device to the server.
+#pragma once
+
+#include "exchange.h"
+
+struct DeviceIdentity {
+    QByteArray certificate; // PEM, as the others
+    QByteArray key;
+    QByteArray ca; // that the server's certificate must come from
+};
+
+enum class Proof { Encrypted, Signed, None };
+
+class Road {
+public:
+    virtual ~Road() = default;
+    // The answer as text. Throws std::exception when there is none.
+    virtual QString ask(const DeviceRequest& request) = 0;
+};
+
+// `timeoutMs` bounds the wait for each answer.
+std::unique_ptr<Road> tlsRoad(const QString& host, quint16 port, const DeviceIdentity& identity,
+                              int timeoutMs);
+std::unique_ptr<Road> natsRoad(const QString& host, quint16 port, const DeviceIdentity& identity,
+                               Proof proof, int timeoutMs);
