@@ -2,6 +2,7 @@
 
 #include "admindb/name_value_pair.h"
 #include "admindb/preferences.h"
+#include "adminserver/handlers/handlers.h"
 #include "runtime/db/query.h"
 #include "runtime/paths.h"
 #include "runtime/settings.h"
@@ -124,16 +125,25 @@ TEST_F(AnswerBlocks, HoldAllPreferences)
               "expected_hostname: \"bus.example\"");
 }
 
-TEST_F(AnswerBlocks, GoWithoutPasswords)
+TEST_F(AnswerBlocks, HidePasswordsFromThoseWhoCannotChangeThem)
 {
     if (!inOwnFolders())
         return;
     storeSecrets();
+    const auto preferencesFor = [this](const QSet<QString>& permissions) {
+        ZT::AdminRequestData request;
+        request.session.permissions = permissions;
+        getPreferences(request, connection);
+        return request.replyData();
+    };
+    for (const char* secret : {"secret-bind", "secret-proxy", "secret-anna", "secret-imaging"})
+        EXPECT_TRUE(preferencesFor({"ztauth.general.change_preferences"}).contains(secret))
+            << secret;
+
+    const QByteArray answer = preferencesFor({"ztauth.clients.manage_automatic_enrollment"});
+    EXPECT_FALSE(answer.contains("secret"));
     gpb_server::Preferences preferences;
-    fillPreferencesAnswer(connection, preferences);
-    blankPasswords(preferences);
-    ASSERT_TRUE(preferences.IsInitialized()); // a proxy's password is a required field
-    EXPECT_EQ(preferences.SerializeAsString().find("secret"), std::string::npos);
+    ASSERT_TRUE(preferences.ParseFromString(answer.toStdString()));
     EXPECT_EQ(preferences.ldapserver(0).username(), "cn=reader");
     EXPECT_EQ(preferences.proxy_server_credentials().authentications(0).username(), "surfer");
     EXPECT_EQ(preferences.imagingsettings().items(0).user_data(), "anna:");

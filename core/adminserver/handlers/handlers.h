@@ -6,3 +6,9 @@
 // logon.cpp
 void answerPreLogin(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection);
 void adminLogon(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection);
+
+// preferences.cpp
+void getPreferences(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection);
+
+// status.cpp
+void getServerStatus(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection);

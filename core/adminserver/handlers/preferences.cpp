@@ -1,0 +1,12 @@
+#include "adminserver/answer_blocks.h"
+#include "adminserver/handlers/handlers.h"
+#include "runtime/names/permission_keys.h"
+
+void getPreferences(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
+{
+    gpb_server::Preferences preferences;
+    fillPreferencesAnswer(connection, preferences);
+    if (!request.session.mayUse(permission_keys::kGeneralChangePreferences))
+        blankPasswords(preferences);
+    request.setReplyMessage(preferences);
+}

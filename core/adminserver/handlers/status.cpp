@@ -1,0 +1,9 @@
+#include "adminserver/answer_blocks.h"
+#include "adminserver/handlers/handlers.h"
+
+void getServerStatus(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
+{
+    gpb_server::ServerStatus status;
+    fillServerStatus(connection, status);
+    request.setReplyMessage(status);
+}
