@@ -25,7 +25,7 @@ std::atomic<bool> closed{false};
 std::atomic<qint64> sizeLimit{52428800};
 std::atomic<int> countLimit{10};
 bool echoLines = false;
-QByteArray tag;
+QByteArray& tag = *new QByteArray; // never destroyed, like the file: threads may log at exit
 
 const char* levelWord(int level)
 {
@@ -216,13 +216,19 @@ bool LogFile::reopen(const QString& path)
 void LogFile::open(const QString& path)
 {
     QMutexLocker lock(&m_mutex);
+    if (path != fileName())
+        m_retryRotationAbove = 0; // was the former file's
     if (!path.isEmpty() && !reopen(path)) {
         QDir().mkpath(QFileInfo(path).absolutePath());
         if (!reopen(path))
             fprintf(stderr, "Could not open log file %s\n", path.toLocal8Bit().constData());
     }
     rotateIfNeeded();
-    write("============= HEADER =============\n");
+    if (closed || !isOpen())
+        return;
+    // Not through write(): a limit below the header's size would rotate for ever.
+    QFile::write("============= HEADER =============\n");
+    flush();
 }
 
 void LogFile::write(const QByteArray& bytes)
@@ -257,7 +263,8 @@ void LogFile::rotateIfNeeded()
     close();
     // Where the move fails, the file goes on growing and is tried again a little later, not at
     // every line.
-    m_retryRotationAbove = moved ? 0 : QFileInfo(base).size() + kRotationRetryStep;
+    if (!moved)
+        m_retryRotationAbove = QFileInfo(base).size() + kRotationRetryStep;
     open(base);
 }
 

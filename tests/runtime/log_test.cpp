@@ -87,6 +87,15 @@ TEST_F(Log, GoesOnWritingWhenRotationFails)
     EXPECT_EQ(text().count("of many"), 20);
 }
 
+TEST_F(Log, KeepsOneLineAFileUnderATinyLimit)
+{
+    setMaxLogFileSize(1); // less than the header
+    logMessage(kLogInfo, "first");
+    logMessage(kLogInfo, "second");
+    EXPECT_TRUE(read(rotatedLogFileName(path, 1)).contains("|TAG|second\n"));
+    EXPECT_TRUE(read(rotatedLogFileName(path, 2)).contains("|TAG|first\n"));
+}
+
 TEST_F(Log, RefusesLimitsThatWouldNeverEnd)
 {
     setMaxLogFileSize(0);
