@@ -6,13 +6,24 @@
 #include <QFileInfo>
 #include <QTimerEvent>
 
+#include <sys/stat.h>
+
 namespace {
+
 constexpr int kSettleMs = 50;
 constexpr int kRetryMs = 5000;
+
+// Tells one file at the path from the next; 0 when there is none.
+quint64 inodeAt(const QString& path)
+{
+    struct stat status = {};
+    return stat(QFile::encodeName(path).constData(), &status) == 0 ? status.st_ino : 0;
+}
+
 } // namespace
 
 FileWatcher::FileWatcher(QObject* parent, const QString& path, std::function<void()> callback)
-    : QObject(parent), m_path(path), m_callback(std::move(callback)), m_exists(QFile::exists(path))
+    : QObject(parent), m_path(path), m_callback(std::move(callback)), m_inode(inodeAt(path))
 {
     const QString folder = QFileInfo(path).absolutePath();
     if (!QFileInfo::exists(folder)) {
@@ -25,12 +36,12 @@ FileWatcher::FileWatcher(QObject* parent, const QString& path, std::function<voi
     // The folder reports a file that appears, disappears or is replaced; changes to other files in
     // it don't count.
     connect(&m_watcher, &QFileSystemWatcher::directoryChanged, this, [this] {
-        if (QFile::exists(m_path) != m_exists)
+        if (inodeAt(m_path) != m_inode)
             expectChange();
     });
     if (!m_watcher.addPath(folder))
         logMessage(kLogFatal, "Failed to add directory path %1 to watcher", folder);
-    if (m_exists && !m_watcher.addPath(path))
+    if (m_inode && !m_watcher.addPath(path))
         logMessage(kLogFatal, "Failed to add file path %1 to watcher", path);
     if (m_callback)
         m_callback();
@@ -48,9 +59,10 @@ void FileWatcher::timerEvent(QTimerEvent* event)
         return;
     }
     m_timer.stop();
-    m_exists = QFile::exists(m_path);
-    // A replaced file has dropped out of the watch.
-    if (m_exists && !m_watcher.files().contains(m_path))
+    m_inode = inodeAt(m_path);
+    // The watch is on the file that was there when it began, and somebody may still hold that open.
+    m_watcher.removePath(m_path);
+    if (m_inode)
         m_watcher.addPath(m_path);
     if (m_callback)
         m_callback();

@@ -24,7 +24,7 @@ private:
     QBasicTimer m_timer;
     const QString m_path;
     const std::function<void()> m_callback;
-    bool m_exists;
+    quint64 m_inode; // of the file as last seen
 };
 
 // Keeps something in step with a file, which may be caught half replaced. `load` tells what stood

@@ -43,6 +43,8 @@ TEST_F(FileWatching, FollowsAFileThatComesGoesAndIsReplaced)
         write("watched", "2");
     EXPECT_TRUE(calledOnceMore());
     write("new", "3");
+    QFile reader(folder.filePath("watched")); // the old file lives on until it is closed
+    ASSERT_TRUE(reader.open(QIODevice::ReadOnly));
     ASSERT_EQ(rename(folder.filePath("new").toUtf8(), folder.filePath("watched").toUtf8()), 0);
     EXPECT_TRUE(calledOnceMore());
     write("watched", "4"); // still followed after the replacement
