@@ -7,13 +7,11 @@
 #include "runtime/db/exceptions.h"
 #include "runtime/log.h"
 #include "runtime/paths.h"
+#include "runtime/process_guard.h"
 #include "startup/process_startup.h"
 
-#include <QDir>
 #include <QThread>
 #include <QThreadPool>
-
-#include <unistd.h>
 
 namespace {
 
@@ -32,25 +30,9 @@ void openLog(const ServerOptions& options)
     }
 }
 
-// What an earlier run left behind. The temporary folder is everybody's: only real folders that are
-// our own count.
-void removeStaleTemporaryFolders()
-{
-    const QFileInfoList folders =
-        QDir(QDir::tempPath())
-            .entryInfoList({QStringLiteral("ztxserver-*")},
-                           QDir::Dirs | QDir::NoSymLinks | QDir::NoDotAndDotDot, QDir::Unsorted);
-    for (const QFileInfo& folder : folders) {
-        if (folder.ownerId() != geteuid())
-            continue;
-        const bool removed = QDir(folder.filePath()).removeRecursively();
-        logMessage(kLogInfo, "Deleting stale temporary directory '%1' %2", folder.filePath(),
-                   removed ? "succeeded" : "failed");
-    }
-}
-
 int run(ZTServerApplication& application, int argc, char** argv)
 {
+    setUmask(022); // before the first folder or file: whoever starts us may have a mask of 0
     QThread::currentThread()->setObjectName(QStringLiteral("main"));
     initMetaTypesAndNetworkLayer(true);
     QThreadPool* pool = QThreadPool::globalInstance();
@@ -64,8 +46,6 @@ int run(ZTServerApplication& application, int argc, char** argv)
         terminateRunningServers();
         return 0;
     }
-    if (options.mode == ServerOptions::Mode::Admin)
-        removeStaleTemporaryFolders();
     return startServerProcess(application, options) ? QCoreApplication::exec() : kStartFailed;
 }
 

@@ -24,6 +24,7 @@
 #include <QLockFile>
 
 #include <csignal>
+#include <unistd.h>
 
 namespace {
 
@@ -64,6 +65,23 @@ msg::nats::MessagingController& startMessaging(ZTServerApplication& application,
     return *controller;
 }
 
+// What an earlier run left behind; only the holder of the PID lock may tell. The temporary folder
+// is everybody's: only real folders that are our own count.
+void removeStaleTemporaryFolders()
+{
+    const QFileInfoList folders =
+        QDir(QDir::tempPath())
+            .entryInfoList({QStringLiteral("ztxserver-*")},
+                           QDir::Dirs | QDir::NoSymLinks | QDir::NoDotAndDotDot, QDir::Unsorted);
+    for (const QFileInfo& folder : folders) {
+        if (folder.ownerId() != geteuid())
+            continue;
+        const bool removed = QDir(folder.filePath()).removeRecursively();
+        logMessage(kLogInfo, "Deleting stale temporary directory '%1' %2", folder.filePath(),
+                   removed ? "succeeded" : "failed");
+    }
+}
+
 bool startMode(ZTServerApplication& application, Mode mode)
 {
     const ServerPaths& paths = serverPaths();
@@ -76,6 +94,8 @@ bool startMode(ZTServerApplication& application, Mode mode)
     // Before anything is subscribed: a second process would handle messages twice while it waits.
     if (lockPidFile(mode == Mode::Admin ? paths.adminPidFile : paths.serverPidFile) != 0)
         return false;
+    if (mode == Mode::Admin)
+        removeStaleTemporaryFolders();
     new ServerIdentityFiles(serverCertificatePath(), serverKeyPath(), &application);
     msg::nats::MessagingController& controller = startMessaging(application, mode);
     checkVmOvercommitSettings();
@@ -90,7 +110,6 @@ bool startMode(ZTServerApplication& application, Mode mode)
 bool startServerProcess(ZTServerApplication& application, const ServerOptions& options)
 {
     QDir::setCurrent(serverPaths().dataFolder);
-    setUmask(022);
     checkLogLevelFile();
 
     logMessage(kLogInfo, "ztxserver is launching. Version %1",

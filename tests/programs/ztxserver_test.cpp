@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <sys/stat.h>
+
 namespace {
 
 SandboxedProgram startAdmin(const Sandbox& sandbox)
@@ -22,7 +24,9 @@ protected:
 TEST_F(ZtxServer, CreatesItsFoldersServesMetricsAndEndsInOrder)
 {
     const Sandbox sandbox;
+    const mode_t usual = umask(0);
     SandboxedProgram server = startAdmin(sandbox);
+    umask(usual);
     ASSERT_TRUE(server.waitForLog(kRunning));
     for (const char* folder : {"zephtor/ztxserver/DB", "zephtor/ztxserver/Data Folder",
                                "private/tmp", "private/var/log/ZTAdmin Audit"})
@@ -31,7 +35,9 @@ TEST_F(ZtxServer, CreatesItsFoldersServesMetricsAndEndsInOrder)
 
     // Nobody but its owner may write what it creates.
     const auto forOthers = QFile::WriteGroup | QFile::WriteOther;
-    EXPECT_FALSE(QFile(sandbox.logFile("ztxadmin.log")).permissions() & forOthers);
+    for (const char* created : {"private/var/log/ztxadmin.log", "private/var/log/ZTAdmin Audit",
+                                "private/var/run/ztxserveradmin.pid", "zephtor/ztxserver/DB"})
+        EXPECT_FALSE(QFile(sandbox.path(created)).permissions() & forOthers) << created;
 
     server.signal(SIGTERM);
     ASSERT_TRUE(server.waitForEnd());
