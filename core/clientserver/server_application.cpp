@@ -3,8 +3,19 @@
 #include "messaging/messaging_controller.h"
 #include "proto/messages.h"
 #include "rest/json.h"
+#include "rest/restriction_manager.h"
 #include "runtime/log.h"
 #include "runtime/names/nats_subjects.h"
+
+ZTServerApplication::ZTServerApplication(int& argc, char** argv) : QCoreApplication(argc, argv) {}
+ZTServerApplication::~ZTServerApplication() = default;
+
+RestrictionManager& ZTServerApplication::restrictionManager()
+{
+    if (!m_restrictions)
+        m_restrictions = std::make_unique<RestrictionManager>(nullptr, m_controller);
+    return *m_restrictions;
+}
 
 void ZTServerApplication::publish(const msg::Message& message) const
 {

@@ -10,13 +10,15 @@ namespace google::protobuf {
 class Message;
 }
 
-namespace msg {
-class MessagingControllerBase;
+namespace msg::nats {
+class MessagingController;
 }
+class RestrictionManager;
 
 class ZTServerApplication : public QCoreApplication {
 public:
-    ZTServerApplication(int& argc, char** argv) : QCoreApplication(argc, argv) {}
+    ZTServerApplication(int& argc, char** argv);
+    ~ZTServerApplication() override;
 
     static ZTServerApplication* instance()
     {
@@ -24,11 +26,11 @@ public:
     }
 
     // The process's only one; it isn't owned. Until it is set, publishing does nothing.
-    void setMessagingController(msg::MessagingControllerBase* controller)
+    void setMessagingController(msg::nats::MessagingController* controller)
     {
         m_controller = controller;
     }
-    msg::MessagingControllerBase* messagingController() const { return m_controller; }
+    msg::nats::MessagingController* messagingController() const { return m_controller; }
 
     // Any thread may publish; nothing waits for the delivery.
     void publish(const msg::Message& message) const;
@@ -39,8 +41,13 @@ public:
     void publishMdmConfigChanged() const;
     void publishServerFilterDataChanged() const;
 
+    // The objects that administrators hold. Created by the first call, which comes on the main
+    // thread once the controller is set; later calls from any thread.
+    RestrictionManager& restrictionManager();
+
     bool notify(QObject* receiver, QEvent* event) override;
 
 private:
-    msg::MessagingControllerBase* m_controller = nullptr;
+    msg::nats::MessagingController* m_controller = nullptr;
+    std::unique_ptr<RestrictionManager> m_restrictions;
 };

@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr int kStartFailed = 10;
-
 void openLog(const ServerOptions& options)
 {
     const ServerPaths& paths = serverPaths();
@@ -46,7 +44,9 @@ int run(ZTServerApplication& application, int argc, char** argv)
         terminateRunningServers();
         return 0;
     }
-    return startServerProcess(application, options) ? QCoreApplication::exec() : kStartFailed;
+    if (const std::optional<int> exitCode = startServerProcess(application, options))
+        return *exitCode;
+    return QCoreApplication::exec();
 }
 
 } // namespace

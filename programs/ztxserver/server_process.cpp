@@ -1,6 +1,7 @@
 #include "server_process.h"
 
 #include "adminserver/admin_process.h"
+#include "clientserver/client_process.h"
 #include "clientserver/server_application.h"
 #include "clientserver/server_ports.h"
 #include "clientserver/web_service_link.h"
@@ -29,6 +30,8 @@
 namespace {
 
 using Mode = ServerOptions::Mode;
+
+constexpr int kStartFailed = 10;
 
 void startMetrics(Mode mode)
 {
@@ -82,32 +85,35 @@ void removeStaleTemporaryFolders()
     }
 }
 
-bool startMode(ZTServerApplication& application, Mode mode)
+std::optional<int> startMode(ZTServerApplication& application, Mode mode)
 {
     const ServerPaths& paths = serverPaths();
     if (mode == Mode::None)
-        return false;
+        return kStartFailed;
     logMessage(kLogInfo,
                mode == Mode::Admin ? "ADM: running ADMIN ONLY" : "SRV: running SERVER ONLY");
     if (mode == Mode::Server)
         ZT::setDatabaseMgrClassName(QStringLiteral("server"));
     // Before anything is subscribed: a second process would handle messages twice while it waits.
     if (lockPidFile(mode == Mode::Admin ? paths.adminPidFile : paths.serverPidFile) != 0)
-        return false;
+        return kStartFailed;
     if (mode == Mode::Admin)
         removeStaleTemporaryFolders();
     new ServerIdentityFiles(serverCertificatePath(), serverKeyPath(), &application);
     msg::nats::MessagingController& controller = startMessaging(application, mode);
     checkVmOvercommitSettings();
-    if (mode != Mode::Admin || !adminProcessMain(application, controller))
-        return false;
+    if (mode == Mode::Server)
+        return startClientServer(application, controller);
+    if (!adminProcessMain(application, controller))
+        return kStartFailed;
     setupWebServiceLink(application, ZT::DatabaseMgr::getConnection());
-    return true;
+    return std::nullopt;
 }
 
 } // namespace
 
-bool startServerProcess(ZTServerApplication& application, const ServerOptions& options)
+std::optional<int> startServerProcess(ZTServerApplication& application,
+                                      const ServerOptions& options)
 {
     QDir::setCurrent(serverPaths().dataFolder);
     checkLogLevelFile();
@@ -122,10 +128,10 @@ bool startServerProcess(ZTServerApplication& application, const ServerOptions& o
     readServerPorts();
     applyLogLimitsFromEnvironment();
 
-    if (startMode(application, options.mode))
-        return true;
-    logMessage(kLogFatal, "there was an error running this process - aborting");
-    return false;
+    const std::optional<int> exitCode = startMode(application, options.mode);
+    if (exitCode == kStartFailed)
+        logMessage(kLogFatal, "there was an error running this process - aborting");
+    return exitCode;
 }
 
 void terminateRunningServers()

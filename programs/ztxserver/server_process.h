@@ -5,9 +5,10 @@
 
 class ZTServerApplication;
 
-// True when the event loop is to run; otherwise the reason stands in the log.
-[[nodiscard]] bool startServerProcess(ZTServerApplication& application,
-                                      const ServerOptions& options);
+// Without a value the event loop is to run; otherwise the process ends with this exit code, and the
+// reason stands in the log.
+[[nodiscard]] std::optional<int> startServerProcess(ZTServerApplication& application,
+                                                    const ServerOptions& options);
 
 // Asks the running server processes to end: those that hold a PID lock now, nobody else.
 void terminateRunningServers();

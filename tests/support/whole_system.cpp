@@ -47,9 +47,15 @@ WholeSystem::WholeSystem()
     startMessageBus();
 }
 
-WholeSystem::~WholeSystem() { stopMessageBus(); }
+WholeSystem::~WholeSystem()
+{
+    stopMessageBus();
+}
 
-QString WholeSystem::certificates() const { return certificatesPath(); }
+QString WholeSystem::certificates() const
+{
+    return certificatesPath();
+}
 
 void WholeSystem::runTestCa(const QStringList& command)
 {
@@ -58,7 +64,8 @@ void WholeSystem::runTestCa(const QStringList& command)
 
 void WholeSystem::startMessageBus()
 {
-    m_messageBus.start(sourcePath("tools/nats"), {installRootPath() + "/nats", certificates(), "20022"});
+    m_messageBus.start(sourcePath("tools/nats"),
+                       {installRootPath() + "/nats", certificates(), "20022"});
     const bool answers = waitFor([] {
         QTcpSocket socket;
         socket.connectToHost(QHostAddress::LocalHost, 20022);

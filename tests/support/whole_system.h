@@ -27,7 +27,7 @@ public:
     WholeSystem();
     ~WholeSystem();
 
-    QString certificates() const; // made by tools/test-ca
+    QString certificates() const;               // made by tools/test-ca
     void runTestCa(const QStringList& command); // such as {"issue", "device7"}
 
     TestDatabase database;

@@ -1,0 +1,246 @@
+#include "clientserver/client_process.h"
+
+#include "admindb/app_token.h"
+#include "admindb/client_updates.h"
+#include "admindb/model_info.h"
+#include "admindb/preferences.h"
+#include "clientserver/cache/preferences.h"
+#include "clientserver/cache/server_db_cache.h"
+#include "clientserver/dispatch.h"
+#include "clientserver/periodic_checks.h"
+#include "clientserver/server_application.h"
+#include "clientserver/server_ports.h"
+#include "clientserver/status_module.h"
+#include "messaging/messaging_controller.h"
+#include "messaging/server_message_security.h"
+#include "rest/clients.h"
+#include "rest/django_service.h"
+#include "rest/inventory_client.h"
+#include "rest/revocation_refresh.h"
+#include "runtime/crash_handler.h"
+#include "runtime/db/database_mgr.h"
+#include "runtime/db/transaction.h"
+#include "runtime/file_watcher.h"
+#include "runtime/files.h"
+#include "runtime/log.h"
+#include "runtime/names/nats_subjects.h"
+#include "runtime/paths.h"
+#include "runtime/process_guard.h"
+#include "runtime/quit_flag.h"
+#include "runtime/settings.h"
+#include "runtime/version.h"
+#include "transport/ssl_server.h"
+
+#include <QDateTime>
+#include <QEventLoop>
+#include <QThreadPool>
+
+namespace {
+
+constexpr int kStartFailed = 10;
+constexpr int kQuitExitCode = 100;
+
+struct ListenerSettings {
+    uint connections;
+    uint ioThreads;
+    uint highPriorityIoThreads;
+};
+
+ListenerSettings readListenerSettings()
+{
+    const auto settings = createSettings(QSettings::SystemScope, "zephtor", "ztxserver");
+    uint connections = settings->value("socketCount", 500).toUInt();
+    if (connections == 100) { // what earlier versions stored as their default
+        connections = 500;
+        settings->remove("socketCount");
+    }
+    logMessage(kLogInfo, "reading settings: socket count %1", connections);
+    return {connections, settings->value("ioThreadCount", 1).toUInt(),
+            settings->value("dedicatedHighPriorityIoThreadCount", 1).toUInt()};
+}
+
+// Whose certificates devices present, and which of them have been revoked.
+void judgeDevices(ZTServerApplication& application, msg::nats::MessagingController& controller)
+{
+    installCrlDownload();
+    auto* const revocations = new RevocationRefresh(std::chrono::seconds(30), &application);
+    new FileWatcher(&application, caForClientsCertificatePath(), [revocations] {
+        constexpr char kName[] = "updateCAForClientsCertificate";
+        bool exists = false;
+        const QByteArray pem = readFileContents(caForClientsCertificatePath(), &exists);
+        const QList<QSslCertificate> list = QSslCertificate::fromData(pem);
+        if (!exists) {
+            logMessage(kLogFatal, "[%1] Can't open ca for clients certificate file", kName);
+        } else if (list.isEmpty()) {
+            logMessage(kLogFatal, "[%1] ca for clients certificate is invalid", kName);
+        } else {
+            QStringList names;
+            for (const QSslCertificate& certificate : list)
+                names.append(certificate.subjectInfo(QSslCertificate::CommonName).join(", "));
+            logMessage(kLogInfo, "Updated CA for clients certificate (%1)", names.join(" - "));
+            revocations->setCaForClients(list);
+        }
+    });
+    msg::nats::subscribe(controller, {{}, {}, nats_subjects::kCrlChanged}, revocations,
+                         [revocations](const msg::Message&) { revocations->refresh(); });
+}
+
+// Until the inventory service has described its data: nothing can be judged without. A value is the
+// exit code of a process that was asked to end meanwhile.
+std::optional<int> waitForInventory(const ZT::DatabaseConnectionPtr& connection)
+{
+    logMessage(kLogInfo, "Connecting to inventory server ...");
+    InventoryClient& inventory = InventoryClient::instance();
+    QEventLoop loop;
+    bool hasAnswered = false;
+    QObject::connect(&inventory, &InventoryClient::buildMetadataFinished, &loop, [&] {
+        hasAnswered = true;
+        loop.quit();
+    });
+    QTimer nextAttempt;
+    QObject::connect(&nextAttempt, &QTimer::timeout, &loop, &QEventLoop::quit);
+    QTimer signalCheck;
+    QObject::connect(&signalCheck, &QTimer::timeout, &loop, [&] {
+        if (isQuitRequested() || isTerminationRequested())
+            loop.quit();
+    });
+    signalCheck.start(200);
+    for (;;) {
+        const gpb_server::Preferences preferences =
+            DB_Preferences::getPreferences(connection, true);
+        setPrefs(preferences);
+        inventory.configureFromPreferences(preferences, true);
+        logMessage(kLogInfo, "Configuring inventory server with config=%1:%2", inventory.host(),
+                   inventory.port());
+        nextAttempt.start(5000);
+        loop.exec();
+        if (hasAnswered)
+            break;
+        if (isQuitRequested() || isTerminationRequested()) {
+            logMessage(kLogInfo,
+                       "Server has been asked to shut down while connecting to inventory server");
+            return isTerminationRequested() ? 0 : kQuitExitCode;
+        }
+        logMessage(kLogInfo, "Waiting for inventory server to be available...");
+    }
+    logMessage(kLogDebug, "Connected to inventory server");
+    return std::nullopt;
+}
+
+void reloadInventorySecret()
+{
+    QString secret;
+    if (!getInvSharedSecret(ZT::DatabaseMgr::getConnection(), secret))
+        return;
+    InventoryClient::instance().setSharedSecret(secret);
+    ZT::DjangoService::instance().setSharedSecret(secret);
+}
+
+// Smart groups have no evaluation yet: devices are served without them.
+void firstSmartGroupEvaluation()
+{
+    logMessage(kLogInfo, "Smart groups are not evaluated by this version");
+}
+
+void firstExchangeWithDatabase(const ZT::DatabaseConnectionPtr& connection)
+{
+    const qint64 began = QDateTime::currentSecsSinceEpoch();
+    ZT::DatabaseTransaction transaction(QStringLiteral("Admin DB: Start of server process"),
+                                        connection);
+    ServerDBCache::Cycle cycle = ServerDBCache::instance().syncData();
+    firstSmartGroupEvaluation();
+    transaction.commit();
+    cycle.committed();
+    dbGenericClientUpdateLastConnectedToZtxServer(connection, began);
+}
+
+class ServerProcessFunctor : public ZT::ZtFunctorBase {
+public:
+    int invoke(int, void* socket) override
+    {
+        serverHandleRequest(static_cast<ZT::SslSocket*>(socket));
+        return 0;
+    }
+};
+
+void subscribeServing(ZTServerApplication& application, msg::nats::MessagingController& controller)
+{
+    const auto on = [&](const char* subject, std::function<void(const msg::Message&)> handler) {
+        msg::nats::subscribe(controller, {{}, {}, subject}, &application, std::move(handler));
+    };
+    // Requests count only when their sender has been proven.
+    controller.addEncryptedSubject(nats_subjects::kClientServerClientRequest);
+    auto* const requests =
+        msg::makeSubscription({{}, {}, nats_subjects::kClientServerClientRequest}).release();
+    requests->setParent(&application);
+    // Straight to the pool, past the main thread: that one waits for the database now and then.
+    QObject::connect(
+        requests, &msg::Subscription::messageReceived, requests,
+        [&controller](const msg::Message& message) {
+            QThreadPool::globalInstance()->start(
+                [&controller, message] { handleClientRequest(message, &controller); });
+        },
+        Qt::DirectConnection);
+    controller.subscribeTo(requests);
+
+    on(nats_subjects::kServerUpdateModelStarted,
+       [](const msg::Message&) { ZT::SslServer::instance().pauseAccepting(true); });
+    on(nats_subjects::kServerUpdateModelFinished, [](const msg::Message&) {
+        ZT::SslServer::instance().pauseAccepting(false);
+        ServerDBCache::instance().markModelChanged();
+    });
+    on(nats_subjects::kServerMdmConfigChanged, [](const msg::Message&) {
+        ServerDBCache::instance().applyPreferencesFromDatabase(ZT::DatabaseMgr::getConnection());
+    });
+}
+
+} // namespace
+
+std::optional<int> startClientServer(ZTServerApplication& application,
+                                     msg::nats::MessagingController& controller)
+{
+    installClientServerSignalHandlers();
+    ignoreSigPipe();
+    setupCrashHandlers();
+    startQuitWatch(&application);
+    // Used by threads of the pool soon; they belong to this one.
+    ZT::DjangoService::instance();
+    AuthRestClient::instance();
+
+    if (ZT::DatabaseMgr::openAdminDatabaseAtStartup() != 0) {
+        logMessage(kLogFatal, "could not open/init the SQLite database system");
+        return kStartFailed;
+    }
+    const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
+    controller.setSecurityHandler(
+        std::make_unique<msg::nats::ServerMessageSecurityHandler>(&controller));
+
+    const ListenerSettings listener = readListenerSettings();
+    logMessage(kLogInfo, "Zephtor Server process on encrypted port %1", clientServerPort());
+    logMessage(kLogDebug, "Zephtor Server revision: %1", currentVersionInfo().revision);
+    initStatusModule(1, false, {});
+    if (const auto exitCode = waitForInventory(connection))
+        return exitCode;
+    DjangoRestClient::connectStatusChanged(DashBoardClient::instance(),
+                                           InventoryClient::instance());
+
+    msg::nats::subscribe(controller, {{}, {}, nats_subjects::kAuthUserChanged}, &application,
+                         [](const msg::Message&) { reloadInventorySecret(); });
+    judgeDevices(application, controller);
+    firstExchangeWithDatabase(connection);
+
+    ZT::SslServer& server = ZT::SslServer::instance();
+    server.setMaxConnections(listener.connections);
+    if (!server.init(listener.ioThreads, listener.highPriorityIoThreads,
+                     std::make_unique<ServerProcessFunctor>(), clientServerPort(),
+                     highPriorityPort()))
+        return kStartFailed;
+    subscribeServing(application, controller);
+    if (loadModelInfo() != ServerDBCache::instance().getModelNumber()) {
+        logMessage(kLogInfo, "Model update occurred during smart filter evaluation");
+        ServerDBCache::instance().markModelChanged();
+    }
+    new PeriodicChecks(&application);
+    logMessage(kLogInfo, "ZT Server Process: now listening");
+    return std::nullopt;
+}

@@ -1,0 +1,161 @@
+#include "clientserver/periodic_checks.h"
+
+#include "admindb/client_updates.h"
+#include "admindb/preferences.h"
+#include "clientserver/cache/preferences.h"
+#include "clientserver/cache/server_db_cache.h"
+#include "clientserver/server_application.h"
+#include "clientserver/server_ports.h"
+#include "rest/restriction_manager.h"
+#include "runtime/db/database_mgr.h"
+#include "runtime/db/transaction.h"
+#include "runtime/log.h"
+#include "runtime/process_guard.h"
+#include "runtime/quit_flag.h"
+#include "transport/ssl_server.h"
+
+#include <QDateTime>
+#include <QElapsedTimer>
+
+#include <csignal>
+
+namespace {
+
+constexpr int kPeriodMs = 1000;
+constexpr qint64 kExchangePeriodSeconds = 30;
+constexpr int kQuitExitCode = 100;
+
+std::atomic<bool> terminateRequested{false};
+std::atomic<bool> reloadRequested{false};
+
+void onTerminate(int)
+{
+    terminateRequested = true;
+}
+void onReload(int)
+{
+    reloadRequested = true;
+}
+void onQuit(int)
+{
+    requestQuit();
+}
+
+// Tells in the log what administrators have changed since the last look.
+void logChanges(const gpb_server::Preferences& old, const gpb_server::Preferences& current)
+{
+    if (current.has_committed_auto_add_new_desktop_clients() &&
+        current.committed_auto_add_new_desktop_clients() !=
+            old.committed_auto_add_new_desktop_clients())
+        logMessage(kLogInfo,
+                   "New CommittedAutoLogin preference received; "
+                   "gPrefs().committed_auto_add_new_desktop_clients() = %1",
+                   current.committed_auto_add_new_desktop_clients());
+    if (current.committed_auto_conflict_resolution_type() !=
+        old.committed_auto_conflict_resolution_type())
+        logMessage(kLogInfo,
+                   "New CommittedAutoConflictResolutionType preference received; "
+                   "gCommittedAutoConflictResolutionType = %1",
+                   current.committed_auto_conflict_resolution_type());
+    if (current.has_committed_auto_add_new_mobile_clients() &&
+        current.committed_auto_add_new_mobile_clients() !=
+            old.committed_auto_add_new_mobile_clients())
+        logMessage(kLogInfo,
+                   "New CommittedAndroidAutoLogin preference received; "
+                   "committed_auto_add_new_mobile_clients = %1",
+                   current.committed_auto_add_new_mobile_clients());
+    if (current.bandwidthlimit() != old.bandwidthlimit())
+        logMessage(kLogInfo, "New Per-Client Bandwidth preference received; gMaxKBps = %1",
+                   current.bandwidthlimit());
+}
+
+} // namespace
+
+void installClientServerSignalHandlers()
+{
+    logMessage(kLogDebug, "Setting up signal handlers");
+    installSignalHandler(SIGINT, onTerminate);
+    installSignalHandler(SIGTERM, onTerminate);
+    installSignalHandler(SIGHUP, onReload);
+    installSignalHandler(SIGQUIT, onQuit);
+}
+
+bool isTerminationRequested()
+{
+    return terminateRequested;
+}
+
+void startQuitWatch(QObject* parent)
+{
+    auto* const timer = new QTimer(parent);
+    QObject::connect(timer, &QTimer::timeout, parent, [] {
+        if (!isQuitRequested())
+            return;
+        logMessage(kLogInfo, "SERVER QUIT detected on RuntimeControl, going to exit (-%1)",
+                   kQuitExitCode);
+        ZT::SslServer::instance().pauseAccepting(true);
+        QCoreApplication::exit(kQuitExitCode);
+    });
+    timer->start(kPeriodMs);
+}
+
+PeriodicChecks::PeriodicChecks(QObject* parent) : QObject(parent)
+{
+    connect(&m_timer, &QTimer::timeout, this, &PeriodicChecks::run);
+    m_timer.start(kPeriodMs);
+}
+
+void PeriodicChecks::run()
+{
+    if (terminateRequested) {
+        logMessage(kLogInfo, "server received signal SIGTERM, shutting down");
+        m_timer.stop();
+        QCoreApplication::exit(0);
+        return;
+    }
+    if (ZTServerApplication::instance()->restrictionManager().isLocked(kModelRevertKey)) {
+        logMessage(kLogTrace, "[%1] Revert Model in progress, doing nothing",
+                   "handlePeriodicChecks");
+        return;
+    }
+    if (reloadRequested.exchange(false)) {
+        logMessage(kLogInfo, "received SIGHUP, will reload config");
+        readServerPorts();
+    }
+    QElapsedTimer clock;
+    clock.start();
+    if (isWorkDue())
+        exchangeWithDatabase();
+    logMessage(kLogTrace, "handlePeriodicChecks took %1 ms.", clock.elapsed());
+}
+
+bool PeriodicChecks::isWorkDue() const
+{
+    if (ServerDBCache::instance().isModelChanged()) {
+        logMessage(kLogDebug, "handlePeriodicChecks, model update occurred");
+        return true;
+    }
+    if (QDateTime::currentSecsSinceEpoch() - m_lastExchange > kExchangePeriodSeconds) {
+        logMessage(kLogDebug, "handlePeriodicChecks, time limit reached");
+        return true;
+    }
+    return false;
+}
+
+void PeriodicChecks::exchangeWithDatabase()
+{
+    // Also after a failure: the next attempt comes with the next period, not with the next second.
+    m_lastExchange = QDateTime::currentSecsSinceEpoch();
+    const qint64 began = m_lastExchange;
+    checkLogLevelFile();
+
+    const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
+    ZT::DatabaseTransaction transaction(QStringLiteral("Admin DB: periodic checks"), connection);
+    const gpb_server::Preferences preferences = DB_Preferences::getPreferences(connection, true);
+    logChanges(*gPrefs(), preferences);
+    setPrefs(preferences);
+    ServerDBCache::Cycle cycle = ServerDBCache::instance().syncData();
+    transaction.commit();
+    cycle.committed();
+    dbGenericClientUpdateLastConnectedToZtxServer(connection, began);
+}
