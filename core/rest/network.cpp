@@ -216,10 +216,10 @@ void NetworkManager::start(const QByteArray& verb, QNetworkRequest request, cons
     if (request.transferTimeout() == 0)
         request.setTransferTimeout(static_cast<int>(kDefaultTransferTimeout.count()));
     request.setAttribute(QNetworkRequest::Http2AllowedAttribute, false);
-    // The clients of one server don't share cookies or logins: each request carries its own secret.
+    // The clients of one server don't share cookies: each request carries its own secret. Qt's
+    // reuse of logins stays on, since without it a proxy never gets its password.
     for (const auto attribute :
-         {QNetworkRequest::CookieLoadControlAttribute, QNetworkRequest::CookieSaveControlAttribute,
-          QNetworkRequest::AuthenticationReuseAttribute})
+         {QNetworkRequest::CookieLoadControlAttribute, QNetworkRequest::CookieSaveControlAttribute})
         request.setAttribute(attribute, QNetworkRequest::Manual);
 
     QNetworkAccessManager* manager = connectionsFor(request);

@@ -1,12 +1,11 @@
 #include "transport/proxy_settings.h"
 
+#include "rest/rest_client.h"
 #include "runtime/log.h"
 #include "support/locations.h"
 #include "support/wait_for.h"
 
 #include <QFile>
-#include <QNetworkAccessManager>
-#include <QNetworkReply>
 #include <QProcess>
 #include <QTcpServer>
 #include <QTcpSocket>
@@ -119,25 +118,22 @@ TEST(Step, DISABLED_store)
     ProxyAuthentications list;
     add(list, ProxyAuthentication::HTTPProtocol, "127.0.0.1",
         qEnvironmentVariableIntValue("PROXY_PORT"), "admin");
-    ASSERT_TRUE(storeProxyConfig(list));
+    printf("stored: %d\n", storeProxyConfig(list));
 }
 
 TEST(Step, DISABLED_fetch)
 {
     setupLogging({}, kLogInfo, true, "test");
     applyNetworkProxySettings();
-    QNetworkAccessManager manager;
-    QNetworkReply* reply = manager.get(QNetworkRequest(QUrl("http://web.example/")));
-    ASSERT_TRUE(waitFor([&] { return reply->isFinished(); }));
-    printf("answer: %d %s\n", reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt(),
-           reply->readAll().constData());
+    const NetworkReply reply = RestClient::sendGet(QNetworkRequest(QUrl("http://web.example/")));
+    printf("answer: %d %s\n", reply.status, reply.body.constData());
 }
 
 TEST_F(PasswordProtectedProxy, LetsInAProcessWithTheCredentialsThatAnotherHasStored)
 {
     EXPECT_TRUE(run("fetch").contains("answer: 407")) << "the proxy asks for no password";
     const QByteArray stored = run("store");
-    EXPECT_TRUE(stored.contains("PASSED")) << stored.toStdString();
+    EXPECT_TRUE(stored.contains("stored: 1")) << stored.toStdString();
     const QByteArray fetched = run("fetch");
     EXPECT_TRUE(fetched.contains("answer: 200 hi")) << fetched.toStdString();
 
@@ -150,7 +146,7 @@ TEST_F(PasswordProtectedProxy, LetsInAProcessWithTheCredentialsThatAnotherHasSto
 
 TEST_F(PasswordProtectedProxy, IsDoneWithoutWhereTheKeyFileIsWrongOrMissing)
 {
-    ASSERT_TRUE(run("store").contains("PASSED"));
+    ASSERT_TRUE(run("store").contains("stored: 1"));
     writeKey('x');
     for (const char* reason : {"stale or incorrect", "Cannot open db encryption key file"}) {
         const QByteArray output = run("fetch");
@@ -159,6 +155,9 @@ TEST_F(PasswordProtectedProxy, IsDoneWithoutWhereTheKeyFileIsWrongOrMissing)
         EXPECT_TRUE(output.contains("answer: 407")) << output.toStdString();
         QFile::remove(folder.filePath("zephtor/certs/db_symmetric_key.aes"));
     }
+    EXPECT_TRUE(run("store").contains("stored: 0"));
+    writeKey('k');
+    EXPECT_TRUE(run("fetch").contains("answer: 200 hi")) << "the old credentials are gone";
 }
 
 TEST(SystemProxies, GetTheCredentialsStoredForExactlyThem)
