@@ -98,7 +98,7 @@ X509Ptr certificateFromPem(const QByteArray& pem)
 {
     const OpenSslCall call;
     const BioPtr bio = makeBio(pem);
-    return X509Ptr(bio ? PEM_read_bio_X509(bio.get(), nullptr, nullptr, nullptr) : nullptr);
+    return X509Ptr(bio ? PEM_read_bio_X509(bio.get(), nullptr, noPassPhrase, nullptr) : nullptr);
 }
 
 X509Ptr evpCertificate(const QSslCertificate& certificate)

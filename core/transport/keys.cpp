@@ -9,12 +9,6 @@
 
 namespace {
 
-// OpenSSL's own answer to an encrypted key is to ask on the terminal.
-int noPassPhrase(char*, int, int, void*)
-{
-    return -1;
-}
-
 EvpKeyPtr publicKeyFromDer(const QByteArray& der)
 {
     const unsigned char* bytes = bytesOf(der);

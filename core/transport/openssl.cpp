@@ -77,3 +77,8 @@ QByteArray bioToByteArray(BIO* bio)
     const long size = BIO_get_mem_data(bio, &data);
     return size > 0 ? QByteArray(data, size) : QByteArray();
 }
+
+int noPassPhrase(char*, int, int, void*)
+{
+    return -1;
+}

@@ -76,3 +76,7 @@ BioPtr makeBio(QByteArray&& data) = delete;
 // An empty buffer to write into.
 BioPtr makeBio();
 QByteArray bioToByteArray(BIO* bio);
+
+// Goes with every call that reads PEM, whatever it holds: without it OpenSSL asks on the terminal
+// for the pass phrase of an encrypted block, and waits.
+int noPassPhrase(char* buffer, int size, int isWriting, void* data);

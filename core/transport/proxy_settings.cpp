@@ -45,6 +45,17 @@ gpb_server::ProxyAuthentications parse(const QByteArray& bytes, bool* parsed = n
     return authentications;
 }
 
+// Empty, after a line in the log, when that fails.
+QByteArray encryptedBytes(const gpb_server::ProxyAuthentications& authentications)
+{
+    try {
+        return encryptUsingDBEncryptionKey(serializeToByteArray(authentications));
+    } catch (const std::runtime_error& error) {
+        logMessage(kLogFatal, "Cannot encrypt the proxy credentials: %1", error.what());
+        return {};
+    }
+}
+
 } // namespace
 
 std::unique_ptr<QSettings> openApplicationSettings()
@@ -63,11 +74,10 @@ bool useSystemProxySettings()
 bool storeProxyConfig(const gpb_server::ProxyAuthentications& authentications)
 {
     const auto settings = openApplicationSettings();
-    const QByteArray plain = serializeToByteArray(authentications);
-    if (plain.isEmpty()) {
+    if (authentications.authentications().empty()) {
         settings->remove(setting_keys::kProxyConfig);
     } else {
-        const QByteArray encrypted = encryptUsingDBEncryptionKey(plain);
+        const QByteArray encrypted = encryptedBytes(authentications);
         if (encrypted.isEmpty())
             return false;
         settings->setValue(setting_keys::kProxyConfig, encrypted);

@@ -121,7 +121,7 @@ std::optional<CrlRecord> findCrl(const QByteArray& body, const QSslCertificate& 
     const BioPtr bio = makeBio(body);
     std::optional<CrlRecord> newest;
     while (caKey && bio) {
-        const X509CrlPtr crl(PEM_read_bio_X509_CRL(bio.get(), nullptr, nullptr, nullptr));
+        const X509CrlPtr crl(PEM_read_bio_X509_CRL(bio.get(), nullptr, noPassPhrase, nullptr));
         if (!crl)
             break;
         if (X509_CRL_verify(crl.get(), caKey) != 1)
