@@ -50,6 +50,8 @@ qint64 limitFromEnvironment(const char* name, qint64 current)
 
 void initMetaTypesAndNetworkLayer(bool installMessageHandler)
 {
+    // Keeps the DNS-SD library from greeting on standard error. Here no other thread runs yet.
+    qputenv("AVAHI_COMPAT_NOWARN", "1");
     if (installMessageHandler) {
         qInstallMessageHandler(qtMessageHandler);
         logProtobufReports();

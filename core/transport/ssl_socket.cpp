@@ -477,6 +477,9 @@ void startServerEncryption(QSslSocket& socket)
     if (identity->isEmpty())
         logMessage(kLogFatal, "The SSL server certificate chain is empty or invalid. Please check "
                               "your configuration.");
+    // Left to itself, Qt's server side asks every peer for a certificate.
+    if (socket.peerVerifyMode() == QSslSocket::AutoVerifyPeer)
+        socket.setPeerVerifyMode(QSslSocket::VerifyNone);
     socket.setLocalCertificateChain(identity->chain);
     socket.setPrivateKey(identity->key);
     socket.startServerEncryption();

@@ -134,5 +134,6 @@ QString describeSocket(const QAbstractSocket& socket);
 
 } // namespace ZT
 
-// Begins the server's side of the handshake with the certificate and key of this moment.
+// Begins the server's side of the handshake with the certificate and key of this moment. The peer
+// is asked for a certificate only where the socket's verify mode says so.
 void startServerEncryption(QSslSocket& socket);
