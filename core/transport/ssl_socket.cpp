@@ -167,6 +167,9 @@ void SslSocket::handOver(QThread* thread)
     m_staleTimer.stop();
     if (bool* gone = std::exchange(m_gone, nullptr))
         *gone = true;
+    // The owner listens to the handshake. It may go while the other thread deletes this socket.
+    if (QObject* const owner = parent())
+        disconnect(this, nullptr, owner, nullptr);
     setParent(nullptr);
     moveToThread(thread);
 }

@@ -31,18 +31,21 @@ public:
 
     void serve(const ServerWorkItemNetwork& item)
     {
-        m_item = item;
-        if (item.socket) {
-            m_descriptor = static_cast<int>(item.socket->socketDescriptor());
-            item.socket->handOver(this);
+        {
+            const std::lock_guard lock(m_mutex);
+            m_item = item;
+            if (item.socket)
+                m_descriptor = static_cast<int>(item.socket->socketDescriptor());
         }
+        if (item.socket)
+            item.socket->handOver(this);
         start();
     }
 
     // Ends the blocking calls of the worker's socket.
     void cutConnection()
     {
-        const std::lock_guard lock(m_descriptorMutex);
+        const std::lock_guard lock(m_mutex);
         if (m_descriptor >= 0)
             ::shutdown(m_descriptor, SHUT_RDWR);
     }
@@ -50,24 +53,25 @@ public:
 protected:
     void run() override
     {
+        ServerWorkItemNetwork item = m_item;
         try {
-            m_handler(m_item);
+            m_handler(item);
         } catch (const std::exception& error) {
             logMessage(kLogFatal, "WorkerThread caught an exception: %1", error.what());
         } catch (...) {
             logMessage(kLogFatal, "WorkerThread caught an unknown exception");
         }
         {
-            const std::lock_guard lock(m_descriptorMutex);
+            const std::lock_guard lock(m_mutex);
             m_descriptor = -1;
         }
-        ZT::SslSocket::closeAndDeleteSocket(m_item.socket);
+        ZT::SslSocket::closeAndDeleteSocket(item.socket);
     }
 
 private:
     const std::function<void(ServerWorkItemNetwork&)>& m_handler;
+    std::mutex m_mutex;
     ServerWorkItemNetwork m_item;
-    std::mutex m_descriptorMutex;
     int m_descriptor = -1; // while the item is being served
 };
 

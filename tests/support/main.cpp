@@ -1,13 +1,8 @@
+#include "support/thread_sanitizer.h"
+
 #include <QCoreApplication>
 
 #include <gtest/gtest.h>
-
-// Qt's library isn't instrumented, so the thread sanitizer misses how it orders the end of a
-// QThread before its destructor.
-extern "C" const char* __tsan_default_suppressions()
-{
-    return "race:QWaitCondition::~QWaitCondition\n";
-}
 
 int main(int argc, char** argv)
 {

@@ -4,7 +4,6 @@
 #include "transport/worker_pool.h"
 
 #include <QProcess>
-#include <QSemaphore>
 
 #include <gtest/gtest.h>
 
@@ -149,12 +148,10 @@ TEST_F(SslServerTest, gives_up_on_silent_peers)
 TEST_F(SslServerTest, gives_peers_another_chance_when_the_thread_was_busy)
 {
     ZT::socketTimes().firstData = 1000;
-    QSemaphore started;
+    std::atomic<bool> started{false};
     const TlsServer server([&](SslSocket*& socket) {
-        if (started.available() == 0) {
-            started.release();
+        if (!started.exchange(true))
             QThread::msleep(1500);
-        }
         echo(socket);
     });
     // Its connection waits for the request behind the one that holds the only thread.
@@ -162,7 +159,7 @@ TEST_F(SslServerTest, gives_peers_another_chance_when_the_thread_was_busy)
     ASSERT_TRUE(waitFor([&] { return waiting.socket().isEncrypted(); }));
     TlsPeer first(server);
     first.send(requestBytes("ZBHB"));
-    ASSERT_TRUE(waitFor([&] { return started.available() == 1; }));
+    ASSERT_TRUE(waitFor([&] { return started.load(); }));
     QThread::msleep(1600);
     waiting.send(requestBytes("ZBHB"));
     EXPECT_EQ(waiting.read(32), requestBytes("ZBHB"));

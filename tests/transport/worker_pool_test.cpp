@@ -2,11 +2,12 @@
 
 #include "transport/worker_pool.h"
 
-#include <QSemaphore>
-
 #include <gtest/gtest.h>
 
 #include <sys/resource.h>
+
+#include <future>
+#include <semaphore>
 
 using ZT::SslSocket;
 
@@ -57,10 +58,10 @@ TEST(WorkerPool, takes_its_size_from_the_open_file_limit)
 
 TEST(WorkerPool, tells_the_worker_what_is_asked_for)
 {
-    std::vector<ServerWorkItemNetwork> items;
-    const Downloads downloads([&](ServerWorkItemNetwork& item) { items.push_back(item); });
+    std::promise<ServerWorkItemNetwork> asked;
+    const Downloads downloads([&](ServerWorkItemNetwork& item) { asked.set_value(item); });
     const auto ask = [&](const char(&code)[5], char subType) {
-        const size_t before = items.size();
+        asked = {};
         BoosterRequest request;
         request.type = fourCharCode(code);
         request.subType = subType;
@@ -69,8 +70,7 @@ TEST(WorkerPool, tells_the_worker_what_is_asked_for)
         request.param3 = 5;
         request.param4 = 1;
         EXPECT_EQ(dispatchRequestToWorkerPool(request, nullptr), DispatchResult::Dispatched);
-        EXPECT_TRUE(waitFor([&] { return WorkerThreadPool::runningWorkerCount() == 0; }));
-        return items.size() > before ? items.back() : ServerWorkItemNetwork();
+        return asked.get_future().get();
     };
     const ServerWorkItemNetwork file = ask("dlFI", 'D');
     EXPECT_EQ(file.fileNum, 1u);
@@ -88,9 +88,10 @@ TEST(WorkerPool, runs_128_downloads_at_once_and_refuses_more)
 {
     ZT::SslServer::instance().setMaxConnections(500);
     const TlsServer server(dispatch);
-    QSemaphore running, mayEnd;
+    std::atomic<int> running{0};
+    std::counting_semaphore<> mayEnd{0};
     const Downloads downloads([&](ServerWorkItemNetwork& item) {
-        running.release();
+        ++running;
         mayEnd.acquire();
         const QByteArray file(100'000, 'x');
         item.socket->writeRawData(file.constData(), file.size());
@@ -104,13 +105,13 @@ TEST(WorkerPool, runs_128_downloads_at_once_and_refuses_more)
     };
     for (int i = 0; i < kWorkers; ++i)
         ask();
-    ASSERT_TRUE(waitFor([&] { return running.available() == kWorkers; }, 60'000));
+    ASSERT_TRUE(waitFor([&] { return running == kWorkers; }, 60'000));
     EXPECT_TRUE(ask().isCutOff());
 
     mayEnd.release();
     ASSERT_TRUE(waitFor([] { return WorkerThreadPool::runningWorkerCount() < kWorkers; }));
     ask();
-    ASSERT_TRUE(waitFor([&] { return running.available() == kWorkers + 1; }));
+    ASSERT_TRUE(waitFor([&] { return running == kWorkers + 1; }));
     mayEnd.release(kWorkers);
     int whole = 0;
     for (auto& peer : peers)
