@@ -6,9 +6,12 @@
 #include "messaging/messaging_controller.h"
 #include "runtime/log.h"
 #include "runtime/metrics.h"
+#include "runtime/names/nats_subjects.h"
 #include "runtime/quit_flag.h"
 #include "runtime/text_forms.h"
 #include "transport/worker_pool.h"
+
+#include <QThreadPool>
 
 namespace {
 
@@ -86,6 +89,32 @@ Outcome guarded(const char* road, quint32 code, const Work& work)
     return Outcome::Error;
 }
 
+class ClientRequestService : public QObject {
+public:
+    explicit ClientRequestService(msg::MessagingControllerBase& controller)
+        : m_subscription(msg::makeSubscription({{}, {}, nats_subjects::kClientServerClientRequest}))
+    {
+        controller.addEncryptedSubject(nats_subjects::kClientServerClientRequest);
+        // Not by way of the main thread, which waits for the database at times.
+        connect(
+            m_subscription.get(), &msg::Subscription::messageReceived, m_subscription.get(),
+            [&controller](const msg::Message& message) {
+                QThreadPool::globalInstance()->start(
+                    [message, &controller] { handleClientRequest(message, &controller); });
+            },
+            Qt::DirectConnection);
+        controller.subscribeTo(m_subscription.get());
+    }
+    ~ClientRequestService() override
+    {
+        m_subscription.reset();
+        QThreadPool::globalInstance()->waitForDone();
+    }
+
+private:
+    std::unique_ptr<msg::Subscription> m_subscription;
+};
+
 void startDownload(const BoosterRequest& request, ZT::SslSocket* socket)
 {
     if (dispatchRequestToWorkerPool(request, socket) != DispatchResult::Dispatched) {
@@ -144,6 +173,11 @@ void serverHandleRequest(ZT::SslSocket* socket)
             ZT::SslSocket::closeAndDeleteSocket(socket);
     }
     logRequestRate();
+}
+
+std::unique_ptr<QObject> serveClientRequests(msg::MessagingControllerBase& controller)
+{
+    return std::make_unique<ClientRequestService>(controller);
 }
 
 void handleClientRequest(const msg::Message& message, msg::MessagingControllerBase* controller)

@@ -11,8 +11,13 @@ class MessagingControllerBase;
 // closed, except in a session, or belongs to the worker that serves its download.
 void serverHandleRequest(ZT::SslSocket* socket);
 
-// Serves a request that came over the message bus and whose sender has been verified. Any thread
-// may call. A request that fails gets no answer.
+// Serves what devices ask over the message bus, on threads of the pool, until the returned object
+// is destroyed; its end waits for the requests in progress. From now on the controller's security
+// handler verifies whoever sends them.
+[[nodiscard]] std::unique_ptr<QObject>
+serveClientRequests(msg::MessagingControllerBase& controller);
+
+// One such request. One that fails gets no answer.
 void handleClientRequest(const msg::Message& message, msg::MessagingControllerBase* controller);
 
 // True when the handler has written its whole answer.

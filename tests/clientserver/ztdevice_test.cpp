@@ -5,14 +5,11 @@
 #include "clientserver/dispatch.h"
 #include "messaging/server_message_security.h"
 #include "runtime/db/transaction.h"
-#include "runtime/names/nats_subjects.h"
 #include "support/database.h"
 #include "support/locations.h"
 #include "support/nats_server.h"
 #include "support/tls_server.h"
 #include "transport/certificates.h"
-
-#include <QThreadPool>
 
 #include <gtest/gtest.h>
 
@@ -80,13 +77,7 @@ TEST_F(DeviceTool, LogsOnOverTheMessageBus)
     const auto controller = bus.connect();
     controller->setSecurityHandler(
         std::make_unique<ServerMessageSecurityHandler>(controller.get()));
-    controller->addEncryptedSubject(nats_subjects::kClientServerClientRequest);
-    QObject context;
-    subscribe(*controller, {{}, {}, nats_subjects::kClientServerClientRequest}, &context,
-              [&](const msg::Message& message) {
-                  QThreadPool::globalInstance()->start(
-                      [message, &controller] { handleClientRequest(message, controller.get()); });
-              });
+    const auto service = serveClientRequests(*controller);
     storePublicKeyInKVStore(*controller, ca->read("nats_server.key"));
     const QString address = QString("localhost:%1").arg(bus.port());
 
@@ -98,7 +89,6 @@ TEST_F(DeviceTool, LogsOnOverTheMessageBus)
     EXPECT_EQ(run({"--nats", address}, logon("Lab-2", "test-console")), "refused");
     EXPECT_TRUE(run({"--nats", address}, logon("Lab-2", "test-console"), "console")
                     .contains("\"last_user_id\": 102"));
-    QThreadPool::globalInstance()->waitForDone();
 }
 
 TEST_F(DeviceTool, LogsOnOverTls)
