@@ -19,8 +19,8 @@ using NetworkPrivate::NetworkReplyWrapper;
 namespace {
 
 constexpr qint64 kMaxReplySize = qint64(1) << 30;
-// The transfer time-out starts anew with every byte; a reply that trickles in has an end as well.
-constexpr int kMaxTrickling = 10;
+// A reply that trickles in, and a request that waits for its turn, end after so many time-outs.
+constexpr int kMaxTimeouts = 10;
 
 bool isLoopback(const QString& host)
 {
@@ -49,6 +49,23 @@ void judgeSslErrors(QNetworkReply* reply, const QList<QSslError>& errors)
     }
     for (const QSslError& error : errors)
         logMessage(kLogFatal, "SSL Error %1", error.errorString());
+}
+
+// Ends the request when nothing moves for that long. Qt's own time-out would also count the time in
+// which the request waits for one of the few connections to its server: of many that are sent at
+// once the last ones would fail although the server is well.
+void limitSilence(QNetworkReply* reply, std::chrono::milliseconds timeout)
+{
+    auto* timer = new QTimer(reply);
+    timer->setSingleShot(true);
+    timer->setInterval(timeout);
+    const auto restart = [timer] { timer->start(); };
+    QObject::connect(timer, &QTimer::timeout, reply, &QNetworkReply::abort);
+    QObject::connect(reply, &QNetworkReply::socketStartedConnecting, timer, restart);
+    QObject::connect(reply, &QNetworkReply::requestSent, timer, restart);
+    QObject::connect(reply, &QNetworkReply::uploadProgress, timer, restart);
+    QObject::connect(reply, &QNetworkReply::downloadProgress, timer, restart);
+    QTimer::singleShot(timeout * kMaxTimeouts, reply, &QNetworkReply::abort);
 }
 
 NetworkReply collectReply(QNetworkReply& source)
@@ -213,8 +230,9 @@ void NetworkManager::start(const QByteArray& verb, QNetworkRequest request, cons
     QSslConfiguration tls = request.sslConfiguration();
     tls.setPeerVerifyMode(QSslSocket::VerifyPeer);
     request.setSslConfiguration(tls);
-    if (request.transferTimeout() == 0)
-        request.setTransferTimeout(static_cast<int>(kDefaultTransferTimeout.count()));
+    const std::chrono::milliseconds timeout =
+        request.transferTimeout() == 0 ? kDefaultTransferTimeout
+                                       : std::chrono::milliseconds(request.transferTimeout());
     request.setAttribute(QNetworkRequest::Http2AllowedAttribute, false);
     // The clients of one server don't share cookies: each request carries its own secret. Qt's
     // reuse of logins stays on, since without it a proxy never gets its password.
@@ -223,6 +241,7 @@ void NetworkManager::start(const QByteArray& verb, QNetworkRequest request, cons
         request.setAttribute(attribute, QNetworkRequest::Manual);
 
     QNetworkAccessManager* manager = connectionsFor(request);
+    request.setTransferTimeout(0);
     QNetworkReply* reply = verb == "GET"    ? manager->get(request)
                            : verb == "POST" ? manager->post(request, body)
                            : verb == "PUT"  ? manager->put(request, body)
@@ -231,8 +250,7 @@ void NetworkManager::start(const QByteArray& verb, QNetworkRequest request, cons
         if (qMax(received, total) > kMaxReplySize)
             reply->abort();
     });
-    QTimer::singleShot(std::chrono::milliseconds(request.transferTimeout()) * kMaxTrickling, reply,
-                       &QNetworkReply::abort);
+    limitSilence(reply, timeout);
     connect(reply, &QNetworkReply::finished, wrapper, [=, this] {
         emit wrapper->finished(collectReply(*reply));
         wrapper->deleteLater();

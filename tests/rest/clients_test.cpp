@@ -183,6 +183,23 @@ TEST_F(Clients, EndARequestThatIsNeverAnswered)
     EXPECT_LT(clock.elapsed(), 10000);
 }
 
+// There are six connections: the last of these go out after more than the time-out.
+TEST_F(Clients, LetARequestWaitForItsTurn)
+{
+    constexpr int kRequests = 60;
+    companion.change("POST *", {{"delay", 0.4}});
+    int answers = 0;
+    int failures = 0;
+    for (int i = 0; i < kRequests; ++i)
+        inventory.callLater({.verb = "POST", .path = "x", .body = "[]", .timeout = 3s}, &inventory,
+                            [&](const NetworkReply& reply) {
+                                ++answers;
+                                failures += reply.failed();
+                            });
+    ASSERT_TRUE(waitFor([&] { return answers == kRequests; }));
+    EXPECT_EQ(failures, 0);
+}
+
 TEST_F(Clients, DontCallADeadReceiver)
 {
     companion.change("GET *", {{"delay", 0.3}});
