@@ -67,8 +67,10 @@ void followSessions(msg::nats::MessagingController& controller)
     // Administrators were added, removed or changed, perhaps the one whose token is ours.
     msg::nats::subscribe(controller, {{}, {}, nats_subjects::kAuthUserChanged},
                          &AdminTimer::instance(), [](const msg::Message&) {
-                             admin_threads::runInBackground([] { renewOwnToken(); });
-                             checkAllSessions();
+                             admin_threads::runInBackground([] {
+                                 renewOwnToken();
+                                 checkAllSessions();
+                             });
                          });
     // Notices got lost while there was no connection.
     QObject::connect(&controller, &msg::nats::MessagingController::connected,

@@ -34,6 +34,8 @@ QString AdminRequestData::codeName() const
 
 QString AdminRequestData::adminLabel() const
 {
+    if (!m_socket)
+        return QStringLiteral("the server");
     return session.isEmpty() ? QStringLiteral("unknown session") : session.userName;
 }
 
@@ -155,11 +157,6 @@ bool AdminRequestData::attempt(Step step)
 
 void AdminRequestData::handle()
 {
-    const AdminHandler handler = adminRequestKind(code()).handler;
-    if (!handler) {
-        reply.set_result(kIllegalRequest);
-        return;
-    }
     bool isHandled = false;
     const bool isDone = attempt([&] {
         const DatabaseConnectionPtr connection = DatabaseMgr::getConnection();
@@ -170,7 +167,10 @@ void AdminRequestData::handle()
             return;
         }
         isHandled = true;
-        handler(*this, connection);
+        if (const AdminHandler handler = adminRequestKind(code()).handler)
+            handler(*this, connection);
+        else
+            reply.set_result(kIllegalRequest);
         transaction.commit();
     });
     if (isDone && m_deferredAction)

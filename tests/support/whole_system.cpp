@@ -11,15 +11,6 @@
 
 namespace {
 
-void runTool(const QString& tool, const QStringList& arguments)
-{
-    QProcess process;
-    process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
-    process.start(sourcePath("tools/" + tool), arguments);
-    if (!process.waitForFinished(60000) || process.exitCode() != 0)
-        throw std::runtime_error(("tools/" + tool + " failed").toStdString());
-}
-
 void write(const QString& path, const QByteArray& content)
 {
     QDir().mkpath(QFileInfo(path).path());
@@ -37,6 +28,15 @@ QByteArray randomBytes(int size)
 }
 
 } // namespace
+
+void runTool(const QString& tool, const QStringList& arguments)
+{
+    QProcess process;
+    process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
+    process.start(sourcePath("tools/" + tool), arguments);
+    if (!process.waitForFinished(60000) || process.exitCode() != 0)
+        throw std::runtime_error(("tools/" + tool + " failed").toStdString());
+}
 
 WholeSystem::WholeSystem()
 {

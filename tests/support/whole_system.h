@@ -22,6 +22,9 @@
 #include <csignal>
 #include <memory>
 
+// Runs tools/<tool>; throws std::runtime_error when it fails.
+void runTool(const QString& tool, const QStringList& arguments);
+
 class WholeSystem {
 public:
     WholeSystem();

@@ -1,0 +1,310 @@
+// Consoles and a running admin server process, each test with a system of its own.
+#include "adminserver/result_codes.h"
+#include "adminserver/sessions.h"
+#include "proto/messages.h"
+#include "runtime/db/query.h"
+#include "runtime/db/transaction.h"
+#include "runtime/paths.h"
+#include "support/whole_system.h"
+#include "transport/database_key.h"
+#include "ztconsole/console_client.h"
+
+#include <QDir>
+#include <QFile>
+#include <QJsonArray>
+#include <QJsonDocument>
+
+#include <gtest/gtest.h>
+
+using namespace admin_result;
+using namespace gpb_server;
+
+namespace {
+
+const char* const kAllSessionsEnded = "All previous sessions successfully terminated";
+
+class AdminServer {
+public:
+    AdminServer()
+    {
+        // The auth service knows the sessions that the test opens, and no others.
+        system.companion->change("POST auth/api/v1/check_session",
+                                 {{"file", "sessions/$session_key_hash.json"}});
+        EXPECT_TRUE(process.waitForLog(kAllSessionsEnded));
+    }
+
+    // Each returns the session's key. The message bus is told of those that are announced.
+    QString openSession(const QString& user, const QString& permissions = {},
+                        const QStringList& options = {})
+    {
+        session("open", user, QStringList{user, "--permissions", permissions} + options);
+        QFile key(keyFile(user));
+        return key.open(QIODevice::ReadOnly) ? QString::fromLatin1(key.readAll()) : QString();
+    }
+    QString announceSession(const QString& user) { return openSession(user, {}, m_bus); }
+    void endSession(const QString& user) { session("end", user, m_bus); }
+    void forgetSession(const QString& user) { session("end", user, {}); } // tells nobody
+
+    std::unique_ptr<ConsoleClient> connect(const QString& key = {}) const
+    {
+        auto console = std::make_unique<ConsoleClient>(key);
+        EXPECT_TRUE(console->connectTo(
+            "localhost", 20016,
+            QSslCertificate::fromPath(system.certificates() + "/ca_for_clients.crt")))
+            << console->socket().errorString().toStdString();
+        return console;
+    }
+    std::unique_ptr<ConsoleClient> logOn(const QString& key) const
+    {
+        auto console = connect(key);
+        EXPECT_EQ(console->ask(ZTS_ADMIN_REQUEST_LOGON)->result(), kLoggedOn);
+        return console;
+    }
+
+    QByteArray auditTrail() const
+    {
+        QByteArray text;
+        const QDir folder(logFolderPath() + "/ZTAdmin Audit");
+        for (const QString& name : folder.entryList(QDir::Files)) {
+            QFile file(folder.filePath(name));
+            file.open(QIODevice::ReadOnly);
+            text += file.readAll();
+        }
+        return text;
+    }
+
+    WholeSystem system;
+    ServerProcess process{"-a"};
+
+private:
+    QString keyFile(const QString& user) const { return system.certificates() + "/" + user; }
+    void session(const QString& command, const QString& user, const QStringList& arguments)
+    {
+        runTool("admin-session",
+                QStringList{command, system.certificates(), keyFile(user)} + arguments);
+    }
+
+    const QStringList m_bus{"--bus", "20022", "--certificates", system.certificates()};
+};
+
+} // namespace
+
+TEST(AdminConsole, LogsOnAndIsTurnedAwayWhereItHasNoRight)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    AdminServer server;
+    const QString admin =
+        server.openSession("anna", "ztauth.server.revert_model,ztauth.clients.modify");
+    const QString reader = server.openSession("bert");
+    const QString imaging = server.openSession("ida", "ztauth.clients.modify", {"--imaging"});
+    const QString nobody = "key of nobody";
+
+    EXPECT_EQ(server.connect()->ask(ZTS_ADMIN_REQUEST_PRE_LOGON_INFO)->result(), kDone);
+    const auto logon = server.connect(admin)->ask(ZTS_ADMIN_REQUEST_LOGON);
+    LoginAdditionalData data;
+    ASSERT_TRUE(logon && readProtobufFromByteArray(data, logon->data));
+    EXPECT_EQ(logon->result(), kLoggedOn);
+    EXPECT_EQ(data.ztxserver_admin_port(), 20016);
+    EXPECT_EQ(data.ztxserver_status().server_name(), "Zephtor Linux Server");
+    EXPECT_EQ(data.clients_groups_model_settings().inventory_fields_refresh_interval(), 60);
+    server.logOn(reader);
+    server.logOn(imaging);
+
+    // A session goes on with each new connection.
+    struct {
+        const char* what;
+        QString key;
+        AdminRequestType code;
+        quint64 field;
+        int result;
+        bool isCutOff;
+    } const cases[] = {
+        {"logon without a key", "", ZTS_ADMIN_REQUEST_LOGON, 0, kUnknownSession, true},
+        {"no such session", nobody, ZTS_ADMIN_REQUEST_LOGON, 0, kUnknownAdmin, false},
+        {"not logged on", nobody, ZTS_ADMIN_SERVER_STATUS, 0, kUnknownSession, true},
+        {"only for the server itself", nobody, ZTS_MERGE_AUTO_UPDATES_FROM_LDAP, 0, kUnknownSession,
+         true},
+        {"the right comes first", nobody, ZTS_ADMIN_REVERT_MODEL, 0, kPermissionDenied, true},
+        {"no right", reader, ZTS_ADMIN_REVERT_MODEL, 0, kPermissionDenied, true},
+        {"no right to track", admin, ZTS_UCG_BATCH_CHANGE_STATE, 0, kPermissionDenied, true},
+        {"a right to archive", admin, ZTS_UCG_BATCH_CHANGE_STATE, 1, kIllegalRequest, false},
+        {"not for imaging users", imaging, ZTS_NEW_USERS, 0, kPermissionDenied, true},
+        {"nobody answers that", admin, ZTS_NEW_AUTOADD_USERS, 0, kIllegalRequest, false},
+        {"the status", reader, ZTS_ADMIN_SERVER_STATUS, 0, kDone, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        const auto console = server.connect(c.key);
+        const auto answer = console->ask(c.code, {c.field});
+        ASSERT_TRUE(answer);
+        EXPECT_EQ(answer->result(), c.result);
+        EXPECT_EQ(answer->frame.requesttype(), c.code);
+        EXPECT_EQ(!console->ask(ZTS_ADMIN_REQUEST_PRE_LOGON_INFO), c.isCutOff);
+        if (c.result == kUnknownAdmin) {
+            EXPECT_TRUE(readProtobufFromByteArray(data, answer->data));
+        }
+    }
+
+    const QByteArray trail = server.auditTrail();
+    for (const char* line :
+         {"user:audit system, session hash: <unknown> - audit system has been started",
+          "<ip:127.0.0.1> user:anna, session hash: <unknown> - logged on - read/write access",
+          "- unknown admin name",
+          "user:unknown, session hash: <unknown> - unknown session request received"})
+        EXPECT_TRUE(trail.contains(line)) << line << "\n" << trail.toStdString();
+    for (const QString& key : {admin, nobody}) // they are secret
+        EXPECT_FALSE((trail + server.process.log()).contains(key.toUtf8()));
+}
+
+TEST(AdminConsole, SendsAThousandBytesAndItsDataStayInStep)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    AdminServer server;
+    const QString key = server.openSession("anna");
+    const auto console = server.logOn(key);
+
+    // What nobody wants is read all the same.
+    const QByteArray data(3'000'000, 'x');
+    EXPECT_EQ(console->ask(ZTS_NEW_AUTOADD_USERS, {}, data)->result(), kIllegalRequest);
+    EXPECT_EQ(console->ask(ZTS_ADMIN_REQUEST_PRE_LOGON_INFO, {}, data)->result(), kDone);
+    // A refusal arrives before they were read.
+    EXPECT_EQ(server.connect(key)->ask(ZTS_NEW_USERS, {}, data)->result(), kPermissionDenied);
+
+    AdminRequest request;
+    request.set_requesttype(ZTS_ADMIN_REQUEST_LOGON);
+    request.set_adminkeyvalue(key.toStdString());
+    for (const int size : {-1, 300'000'000}) {
+        request.set_additionalbytes(size);
+        const auto greedy = server.connect();
+        EXPECT_EQ(greedy->ask(request)->result(), kIllegalRequest) << size;
+        EXPECT_FALSE(greedy->ask(ZTS_ADMIN_REQUEST_PRE_LOGON_INFO)) << size;
+    }
+    request.clear_additionalbytes();
+    request.set_adminkeyvalue(std::string(995, 'k'));
+    ASSERT_EQ(request.ByteSizeLong(), 1000);
+    EXPECT_EQ(server.connect()->ask(request)->result(), kUnknownAdmin);
+    request.mutable_adminkeyvalue()->push_back('k');
+    EXPECT_FALSE(server.connect()->ask(request));
+}
+
+TEST(AdminConsole, ChangesNothingWhileTheModelIsUpdated)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    AdminServer server;
+    const QString key = server.openSession("anna", "ztauth.general.change_preferences");
+    const auto console = server.logOn(key);
+    const auto connection = ZT::DatabaseMgr::getConnection();
+    const ZT::DatabaseTransaction update("model update", connection);
+    ASSERT_TRUE(connection->advisoryTransactionLock(14));
+    EXPECT_EQ(console->ask(ZTS_ADMIN_SET_PREFERENCES)->result(), kModelUpdateRunning);
+    EXPECT_EQ(console->ask(ZTS_ADMIN_SERVER_STATUS)->result(), kDone);
+    EXPECT_EQ(console->ask(ZTS_ADMIN_REQUEST_LOGON)->result(), kLoggedOn);
+}
+
+TEST(AdminConsole, ChangesNothingWhileAnotherSessionHoldsTheModel)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    AdminServer server;
+    const QString owner = server.openSession("anna", "ztauth.clients.modify");
+    const QString other = server.openSession("bert", "ztauth.clients.modify");
+    server.logOn(owner);
+    server.logOn(other);
+    const QJsonObject lock{
+        {"resource", "model_revert"},
+        {"owner", QJsonObject{{"session_key_hash", QString(sha256Hex(owner))}, {"user_id", 7}}}};
+    server.system.companion->change("GET restrictions/operations/user_operations/",
+                                    {{"json", QJsonArray{lock}}});
+    server.system.stopMessageBus(); // the locks are read again with the next connection
+    server.system.startMessageBus();
+    const auto resultFor = [&](const QString& key) {
+        return server.connect(key)->ask(ZTS_NEW_USERS)->result();
+    };
+    EXPECT_TRUE(waitFor([&] { return resultFor(other) == kModelUpdateRunning; }));
+    EXPECT_NE(resultFor(owner), kModelUpdateRunning);
+}
+
+TEST(AdminConsole, HasASessionForAsLongAsTheAuthServiceSaysSo)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    AdminServer server;
+    const auto has = [&](const QString& key, int result) {
+        return waitFor(
+            [&] { return server.connect(key)->ask(ZTS_ADMIN_SERVER_STATUS)->result() == result; });
+    };
+    ASSERT_TRUE(server.process.waitForLog("Successfully connected to NATS"));
+    const QString anna = server.announceSession("anna");
+    EXPECT_TRUE(has(anna, kDone)); // without a logon
+    server.endSession("anna");
+    EXPECT_TRUE(has(anna, kUnknownSession));
+    EXPECT_TRUE(
+        server.auditTrail().contains("user:anna, session hash: <unknown> - user logged out"));
+    const QString operations =
+        "DELETE restrictions/operations/user_operations/" + sha256Hex(anna) + "/";
+    EXPECT_TRUE(waitFor([&] { return server.system.companion->requests(operations).size() == 1; }));
+
+    // The server can't hear of this end.
+    const QString bert = server.openSession("bert");
+    server.logOn(bert);
+    server.system.stopMessageBus();
+    server.forgetSession("bert");
+    server.system.startMessageBus();
+    EXPECT_TRUE(has(bert, kUnknownSession));
+}
+
+TEST(AdminConsole, IsBelievedOnceTheServerHasReadItsOwnTokenAgain)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    AdminServer server;
+    server.system.database.run(
+        "INSERT INTO public.ztauth_user (id, username, is_superuser) VALUES (2, 'ztadmin', true)");
+    ZT::DatabaseQuery token(ZT::DatabaseMgr::getConnection(),
+                            "INSERT INTO public.ztauth_apptoken (user_id, token, is_default) "
+                            "VALUES (2, ?, true)");
+    token.addBindValue(encryptUsingDBEncryptionKey("new token"));
+    token.exec();
+    const char* const question = "POST auth/api/v1/check_session";
+    server.system.companion->change(question, {{"status", 401}});
+    EXPECT_EQ(server.connect("key")->ask(ZTS_ADMIN_REQUEST_LOGON)->result(), kUnknownAdmin);
+    const QList<QJsonObject> questions = server.system.companion->requests(question);
+    ASSERT_EQ(questions.size(), 2);
+    EXPECT_FALSE(QJsonDocument(questions[0]).toJson().contains("new token"));
+    EXPECT_TRUE(QJsonDocument(questions[1]).toJson().contains("new token"));
+}
+
+TEST(AdminConsole, HoldsUpNothingWhileItIsIdle)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    AdminServer server;
+    const QString key = server.openSession("anna");
+    std::vector<std::unique_ptr<ConsoleClient>> consoles;
+    for (int i = 0; i < 50; ++i)
+        consoles.push_back(server.logOn(key));
+    const auto served = [&] { return server.process.log().count("[ZTS_MERGE_AUTO_UPDATES_FROM"); };
+    const auto servedBefore = served();
+    EXPECT_TRUE(waitFor([&] { return served() >= servedBefore + 2; }));
+
+    // It is cut off after 30 seconds; its session goes on.
+    QElapsedTimer clock;
+    clock.start();
+    EXPECT_EQ(consoles.back()->ask(ZTS_ADMIN_SERVER_STATUS)->result(), kDone);
+    EXPECT_TRUE(consoles.back()->socket().waitForDisconnected(40000));
+    EXPECT_NEAR(clock.elapsed(), 30000, 3000);
+    consoles.clear();
+    for (int i = 0; i < 50; ++i) {
+        consoles.push_back(server.connect(key));
+        EXPECT_EQ(consoles.back()->ask(ZTS_ADMIN_SERVER_STATUS)->result(), kDone);
+    }
+
+    clock.restart();
+    server.process.signal(SIGTERM);
+    EXPECT_EQ(server.process.waitForEnd(), 0);
+    EXPECT_LT(clock.elapsed(), 10000);
+    EXPECT_EQ(server.system.companion->requests("POST auth/api/v1/force_logout").size(), 2);
+}

@@ -1,0 +1,55 @@
+#include "ztconsole/console_client.h"
+
+#include "transport/frame.h"
+
+#include <QSslConfiguration>
+
+namespace {
+
+constexpr int kConnectMs = 10'000;
+constexpr int kAnswerMs = 300'000;
+constexpr int kFirstDataField = 4; // of a request
+
+} // namespace
+
+bool ConsoleClient::connectTo(const QString& host, quint16 port,
+                              const QList<QSslCertificate>& authorities)
+{
+    QSslConfiguration tls = m_socket.sslConfiguration();
+    tls.setCaCertificates(authorities);
+    tls.setPeerVerifyMode(QSslSocket::VerifyPeer);
+    m_socket.setSslConfiguration(tls);
+    m_socket.connectToHostEncrypted(host, port);
+    return m_socket.waitForEncrypted(kConnectMs);
+}
+
+std::optional<ConsoleAnswer> ConsoleClient::ask(gpb_server::AdminRequestType code,
+                                                const QList<quint64>& fields,
+                                                const QByteArray& data)
+{
+    gpb_server::AdminRequest request;
+    request.set_requesttype(code);
+    if (!m_sessionKey.isEmpty())
+        request.set_adminkeyvalue(m_sessionKey.toStdString());
+    if (!data.isEmpty())
+        request.set_additionalbytes(qint32(data.size()));
+    for (int i = 0; i < fields.size(); ++i) {
+        const auto* field = request.GetDescriptor()->FindFieldByNumber(kFirstDataField + i);
+        request.GetReflection()->SetUInt64(&request, field, fields[i]);
+    }
+    return ask(request, data);
+}
+
+std::optional<ConsoleAnswer> ConsoleClient::ask(const gpb_server::AdminRequest& request,
+                                                const QByteArray& data)
+{
+    ConsoleAnswer answer;
+    if (!writeProtobufMessage(request, m_socket))
+        return std::nullopt;
+    m_socket.write(data);
+    if (readFramedProtobufMessage(m_socket, answer.frame, kAnswerMs) != FrameResult::Complete ||
+        !waitForAvailable(m_socket, answer.frame.datasize(), kAnswerMs))
+        return std::nullopt;
+    answer.data = m_socket.read(answer.frame.datasize());
+    return answer;
+}
