@@ -12,6 +12,7 @@
 #include "clientserver/server_ports.h"
 #include "clientserver/status_module.h"
 #include "messaging/messaging_controller.h"
+#include "messaging/nats_rotate_log.h"
 #include "messaging/server_message_security.h"
 #include "rest/clients.h"
 #include "rest/django_service.h"
@@ -29,6 +30,7 @@
 #include "runtime/quit_flag.h"
 #include "runtime/settings.h"
 #include "runtime/version.h"
+#include "transport/announce.h"
 #include "transport/ssl_server.h"
 
 #include <QDateTime>
@@ -240,7 +242,11 @@ std::optional<int> startClientServer(ZTServerApplication& application,
         logMessage(kLogInfo, "Model update occurred during smart filter evaluation");
         ServerDBCache::instance().markModelChanged();
     }
+    (new BonjourServiceRegister(&application))
+        ->registerService(QStringLiteral("_ztsrv-s._tcp"), serverBasePort());
     new PeriodicChecks(&application);
+    NatsRotateLog::instance().setDirectory(installRootPath() + QLatin1String("/log"));
+    NatsRotateLog::instance().start();
     logMessage(kLogInfo, "ZT Server Process: now listening");
     return std::nullopt;
 }
