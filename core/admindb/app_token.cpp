@@ -1,7 +1,10 @@
 #include "admindb/app_token.h"
 
 #include "admindb/stored_secret.h"
+#include "rest/django_service.h"
+#include "rest/inventory_client.h"
 #include "runtime/db/attempt.h"
+#include "runtime/db/database_mgr.h"
 
 bool getInvSharedSecret(const ZT::DatabaseConnectionPtr& connection, QString& token)
 {
@@ -24,5 +27,15 @@ bool getInvSharedSecret(const ZT::DatabaseConnectionPtr& connection, QString& to
     if (plain.isEmpty())
         return false;
     token = QString::fromUtf8(plain);
+    return true;
+}
+
+bool renewOwnToken()
+{
+    QString token;
+    if (!getInvSharedSecret(ZT::DatabaseMgr::getConnection(), token) || token.isEmpty())
+        return false;
+    InventoryClient::instance().setSharedSecret(token);
+    ZT::DjangoService::instance().setSharedSecret(token);
     return true;
 }

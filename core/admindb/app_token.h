@@ -6,3 +6,7 @@
 // superuser. False when it can't be read or decrypted. `token` only changes when there is one, so
 // that a working token is never replaced by nothing.
 bool getInvSharedSecret(const ZT::DatabaseConnectionPtr& connection, QString& token);
+
+// Reads it anew, on the thread's connection, and gives it to the clients of the companion services.
+// False when there is none to be read; the clients then keep theirs.
+bool renewOwnToken();

@@ -1,5 +1,6 @@
 #include "adminserver/admin_process.h"
 
+#include "admindb/app_token.h"
 #include "admindb/session_notices.h"
 #include "adminserver/admin_metrics.h"
 #include "adminserver/admin_request.h"
@@ -20,6 +21,7 @@
 #include "runtime/names/nats_subjects.h"
 #include "runtime/process_guard.h"
 #include "runtime/version.h"
+#include "transport/announce.h"
 
 #include <QTimer>
 
@@ -77,6 +79,12 @@ void followSessions(msg::nats::MessagingController& controller)
                      &AdminTimer::instance(), checkAllSessions);
 }
 
+// The place for all that keeps smart groups up to date.
+void startSmartGroups()
+{
+    logMessage(kLogInfo, "Smart groups are not evaluated by this version");
+}
+
 } // namespace
 
 bool adminProcessMain(ZTServerApplication& application, msg::nats::MessagingController& controller)
@@ -96,6 +104,8 @@ bool adminProcessMain(ZTServerApplication& application, msg::nats::MessagingCont
         logMessage(kLogInfo, "ZT Admin Process: error binding the socket to port %1", adminPort());
         return false;
     }
+    (new BonjourServiceRegister(&application))
+        ->registerService(QStringLiteral("_ztsrv-a._tcp"), adminPort());
     logMessage(kLogInfo, "ZT Admin Process: now listening");
     QObject::connect(&ChangeDataManager::instance(), &ChangeDataManager::publishChangePackets,
                      &application, &ZTServerApplication::publishChangePackets);
@@ -104,6 +114,7 @@ bool adminProcessMain(ZTServerApplication& application, msg::nats::MessagingCont
     new MDMAuditLogReceiver(&application, &controller);
     msg::nats::subscribe(controller, {{}, {}, nats_subjects::kApiContentPackImported},
                          &AdminTimer::instance(), recordContentPackImport);
+    startSmartGroups();
     initAdminSystemMetrics(connection);
     AdminTimer::instance().start();
     return true;

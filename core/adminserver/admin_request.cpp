@@ -201,9 +201,14 @@ bool AdminRequestData::readAdditionalBytes()
         const qint32 size = std::min(left, kPieceSize);
         if (m_socket->readRawData(piece.data(), size) != size)
             return false;
-        if (isWanted)
-            additionalData.append(piece.constData(), size);
         left -= size;
+        if (!isWanted)
+            continue;
+        try {
+            additionalData.append(piece.constData(), size);
+        } catch (const std::bad_alloc&) {
+            return false;
+        }
     }
     return true;
 }
@@ -213,6 +218,7 @@ void AdminRequestData::answer()
     if (m_isAnswerSuppressed || !m_socket)
         return;
     reply.set_requesttype(code());
+    reply.set_result(reply.result()); // also when nobody has set it
     reply.set_datasize(qint32(m_replyData.size()));
     if (!writeProtobufMessage(reply, *m_socket, kIoTimeoutMs)) {
         logMessage(kLogFatal,

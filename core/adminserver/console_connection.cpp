@@ -9,12 +9,9 @@
 
 namespace {
 
-void serveConsole(ZT::AcceptedConnection& connection)
+void serveConsole(ZT::SslSocket& socket)
 {
-    ZT::SslSocket socket(ZT::SslSocketMode::Usual, false, true);
-    if (!socket.setSocketDescriptor(connection.descriptor()))
-        return;
-    const qintptr descriptor = connection.take();
+    const qintptr descriptor = socket.socketDescriptor();
     // A console proves itself by its session.
     socket.setPeerVerifyMode(QSslSocket::VerifyNone);
     startServerEncryption(socket);
@@ -45,5 +42,16 @@ void SslServer::incomingConnection(qintptr descriptor)
 {
     // Shared, since a task that is never run must close the connection as well.
     auto connection = std::make_shared<ZT::AcceptedConnection>(descriptor);
-    admin_threads::serveConsole([connection] { serveConsole(*connection); });
+    admin_threads::serveConsole([connection] {
+        ZT::SslSocket socket(ZT::SslSocketMode::Usual, false, true);
+        if (!socket.setSocketDescriptor(connection->descriptor()))
+            return;
+        const qintptr descriptor = connection->take();
+        try {
+            serveConsole(socket);
+        } catch (const std::exception& error) {
+            logMessage(kLogFatal, "Exception while handling traffic on socket %1. Closing it: %2",
+                       descriptor, error.what());
+        }
+    });
 }

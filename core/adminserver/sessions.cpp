@@ -6,8 +6,6 @@
 #include "messaging/change_data_manager.h"
 #include "rest/clients.h"
 #include "rest/django_service.h"
-#include "rest/inventory_client.h"
-#include "runtime/db/database_mgr.h"
 #include "runtime/log.h"
 
 #include <QCryptographicHash>
@@ -193,16 +191,6 @@ bool refreshAdminRecords()
         isComplete = isComplete && state != SessionState::Unclear;
     }
     return isComplete;
-}
-
-bool renewOwnToken()
-{
-    QString token;
-    if (!getInvSharedSecret(ZT::DatabaseMgr::getConnection(), token) || token.isEmpty())
-        return false;
-    InventoryClient::instance().setSharedSecret(token);
-    ZT::DjangoService::instance().setSharedSecret(token);
-    return true;
 }
 
 void forceAdminLogoff(const QString& sessionKeyHash)

@@ -47,10 +47,6 @@ void refreshAdminRecord(const QString& sessionKeyHash);
 // reached: then the others stay as they are.
 [[nodiscard]] bool refreshAdminRecords();
 
-// Reads the server's own token for the companion services anew and gives it to their clients. False
-// when it can't be read; the clients then keep theirs.
-bool renewOwnToken();
-
 // The end of a session: leaves an audit line, has the web application drop what the session still
 // holds there, and removes the record. Does nothing for an unknown hash. Called on the main thread.
 void forceAdminLogoff(const QString& sessionKeyHash);

@@ -129,15 +129,6 @@ std::optional<int> waitForInventory(const ZT::DatabaseConnectionPtr& connection)
     return std::nullopt;
 }
 
-void reloadInventorySecret()
-{
-    QString secret;
-    if (!getInvSharedSecret(ZT::DatabaseMgr::getConnection(), secret))
-        return;
-    InventoryClient::instance().setSharedSecret(secret);
-    ZT::DjangoService::instance().setSharedSecret(secret);
-}
-
 // Smart groups have no evaluation yet: devices are served without them.
 void firstSmartGroupEvaluation()
 {
@@ -227,7 +218,7 @@ std::optional<int> startClientServer(ZTServerApplication& application,
                                            InventoryClient::instance());
 
     msg::nats::subscribe(controller, {{}, {}, nats_subjects::kAuthUserChanged}, &application,
-                         [](const msg::Message&) { reloadInventorySecret(); });
+                         [](const msg::Message&) { renewOwnToken(); });
     judgeDevices(application, controller);
     firstExchangeWithDatabase(connection);
 
