@@ -35,7 +35,6 @@
 
 #include <QDateTime>
 #include <QEventLoop>
-#include <QThreadPool>
 
 namespace {
 
@@ -161,20 +160,10 @@ void subscribeServing(ZTServerApplication& application, msg::nats::MessagingCont
     const auto on = [&](const char* subject, std::function<void(const msg::Message&)> handler) {
         msg::nats::subscribe(controller, {{}, {}, subject}, &application, std::move(handler));
     };
-    // Requests count only when their sender has been proven.
-    controller.addEncryptedSubject(nats_subjects::kClientServerClientRequest);
-    auto* const requests =
-        msg::makeSubscription({{}, {}, nats_subjects::kClientServerClientRequest}).release();
-    requests->setParent(&application);
-    // Straight to the pool, past the main thread: that one waits for the database now and then.
-    QObject::connect(
-        requests, &msg::Subscription::messageReceived, requests,
-        [&controller](const msg::Message& message) {
-            QThreadPool::globalInstance()->start(
-                [&controller, message] { handleClientRequest(message, &controller); });
-        },
-        Qt::DirectConnection);
-    controller.subscribeTo(requests);
+    // Ends with the event loop, while everything that requests need is still there.
+    QObject* const requests = serveClientRequests(controller).release();
+    QObject::connect(&application, &QCoreApplication::aboutToQuit, requests,
+                     [requests] { delete requests; });
 
     on(nats_subjects::kServerUpdateModelStarted,
        [](const msg::Message&) { ZT::SslServer::instance().pauseAccepting(true); });

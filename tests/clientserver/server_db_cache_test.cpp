@@ -134,6 +134,44 @@ TEST_F(ServerCache, KeepsLogonsWhenTheConnectionIsLostInACycle)
     EXPECT_EQ(addressOf(1), kAddress);
 }
 
+TEST_F(ServerCache, KeepsTheLatestReportsWhileCyclesComeAndFail)
+{
+    constexpr int kClients = 100, kThreads = 4, kCycles = 20;
+    database.run(QString("INSERT INTO admin.user (id, ucg_id, name, unique_machine_id, platform, "
+                         "state, new_user_flag) SELECT i, i, 'many-' || i, 'M' || i, 'W', 0, 0 "
+                         "FROM generate_series(1000, %1) i")
+                     .arg(999 + kClients));
+    sync();
+    std::atomic<bool> isOver{false};
+    std::array<quint32, kClients> latest{};
+    std::vector<std::thread> threads;
+    for (int t = 0; t < kThreads; ++t)
+        threads.emplace_back([&, t] {
+            for (quint32 address = 1; !isOver; ++address) {
+                for (int i = t; i < kClients; i += kThreads) {
+                    const QByteArray number = QByteArray::number(1000 + i);
+                    DB_User user = device("many-" + number, "M" + number);
+                    user.ip_address = QHostAddress(address);
+                    EXPECT_TRUE(logOn(user));
+                    latest[size_t(i)] = address;
+                }
+            }
+        });
+    for (int cycle = 0; cycle < kCycles; ++cycle)
+        sync(cycle % 2 == 0);
+    isOver = true;
+    for (std::thread& thread : threads)
+        thread.join();
+    sync(false);
+    sync();
+    QStringList expected;
+    for (const quint32 address : latest)
+        expected += QString::number(address);
+    EXPECT_EQ(database.read("SELECT string_agg(ip_address::text, ',' ORDER BY id) FROM admin.user "
+                            "WHERE id >= 1000"),
+              expected.join(','));
+}
+
 TEST_F(ServerCache, DoesNotBringBackAClientThatWasAddedAnew)
 {
     sync();
@@ -236,9 +274,10 @@ TEST_F(ServerCache, TellsWhereTheServicesAre)
     EXPECT_EQ(cache.getMdmServerData().server_ssl_port(), 1443);
     EXPECT_EQ(cache.getDjangoServerData().host(), "inventory.example");
 
-    preferences.mutable_mdm()->clear_host();
+    preferences.clear_mdm();
     cache.setMDMPreferences(preferences);
     EXPECT_EQ(cache.getMdmServerData().host(), "localhost");
+    EXPECT_EQ(cache.getMdmServerData().server_ssl_port(), 20443);
 }
 
 TEST_F(ServerCache, ProvesWhoASenderIs)

@@ -83,6 +83,8 @@ int main(int argc, char** argv)
     try {
         const DeviceIdentity identity{readFileContents(name + ".crt"),
                                       readFileContents(name + ".key"), readFileContents(ca)};
+        if (identity.certificate.isEmpty() || identity.key.isEmpty() || identity.ca.isEmpty())
+            throw std::runtime_error("the certificate, its key or the CA's certificate is missing");
         const Proof proof = parser.isSet("unsigned") ? Proof::None
                             : parser.isSet("signed") ? Proof::Signed
                                                      : Proof::Encrypted;

@@ -40,39 +40,38 @@ public:
 
     QString ask(const DeviceRequest& request) override
     {
-        if (!m_socket)
-            connectToServer();
+        const bool inSession = m_session || request.header.type == BR_SESSION_INIT;
+        auto socket = m_session ? std::move(m_session) : connectToServer();
         const QByteArray bytes = request.bytes();
-        if (m_socket->writeRawData(bytes.constData(), bytes.size()) != bytes.size())
+        if (socket->writeRawData(bytes.constData(), bytes.size()) != bytes.size())
             throw std::runtime_error("the server has closed the connection");
-        const QString answer = readAnswer(request, *m_socket, m_timeoutMs);
-        m_inSession = m_inSession || request.header.type == BR_SESSION_INIT;
-        if (!m_inSession)
-            m_socket.reset();
+        const QString answer = readAnswer(request, *socket, m_timeoutMs);
+        if (inSession)
+            m_session = std::move(socket);
         return answer;
     }
 
 private:
-    void connectToServer()
+    std::unique_ptr<ZT::SslSocket> connectToServer()
     {
-        m_socket = std::make_unique<ZT::SslSocket>(ZT::SslSocketMode::Usual, false, true);
-        QSslConfiguration tls = m_socket->sslConfiguration();
+        auto socket = std::make_unique<ZT::SslSocket>(ZT::SslSocketMode::Usual, false, true);
+        QSslConfiguration tls = socket->sslConfiguration();
         tls.setCaCertificates(QSslCertificate::fromData(m_identity.ca));
         tls.setPeerVerifyMode(QSslSocket::VerifyPeer);
         tls.setLocalCertificateChain(QSslCertificate::fromData(m_identity.certificate));
         tls.setPrivateKey(toQSslKey(privateKeyFromPem(m_identity.key).get()));
-        m_socket->setSslConfiguration(tls);
-        m_socket->connectToHostEncrypted(m_host, m_port);
-        if (!m_socket->waitForEncrypted(kConnectTimeoutMs))
-            throw std::runtime_error(m_socket->errorString().toStdString());
+        socket->setSslConfiguration(tls);
+        socket->connectToHostEncrypted(m_host, m_port);
+        if (!socket->waitForEncrypted(kConnectTimeoutMs))
+            throw std::runtime_error(socket->errorString().toStdString());
+        return socket;
     }
 
     const QString m_host;
     const quint16 m_port;
     const DeviceIdentity m_identity;
     const int m_timeoutMs;
-    std::unique_ptr<ZT::SslSocket> m_socket;
-    bool m_inSession = false;
+    std::unique_ptr<ZT::SslSocket> m_session; // null between connections
 };
 
 // Signs at most, whatever the server's key.

@@ -11,10 +11,9 @@ void ServerDBCache::setMDMPreferences(const gpb_server::Preferences& preferences
                Q_FUNC_INFO);
     CompanionServers servers;
     const gpb_server::MdmServerConfiguration& mdm = preferences.mdm();
-    if (mdm.has_host())
-        servers.mdm.set_host(mdm.host());
-    if (mdm.has_server_ssl_port())
-        servers.mdm.set_server_ssl_port(mdm.server_ssl_port());
+    // Defaults as well: those of the record that devices get are the inventory service's.
+    servers.mdm.set_host(mdm.host());
+    servers.mdm.set_server_ssl_port(mdm.server_ssl_port());
     if (mdm.has_shared_secret())
         servers.mdm.set_shared_secret(mdm.shared_secret());
 
