@@ -27,6 +27,7 @@ void answerPreLogin(ZT::AdminRequestData& request, const ZT::DatabaseConnectionP
         answer.set_host(mdm.host());
     if (mdm.has_server_ssl_port())
         answer.set_server_ssl_port(mdm.server_ssl_port());
+    request.reply.set_result(admin_result::kDone);
     request.setReplyMessage(answer);
 }
 

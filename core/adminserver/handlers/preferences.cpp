@@ -8,5 +8,6 @@ void getPreferences(ZT::AdminRequestData& request, const ZT::DatabaseConnectionP
     fillPreferencesAnswer(connection, preferences);
     if (!request.session.mayUse(permission_keys::kGeneralChangePreferences))
         blankPasswords(preferences);
+    request.reply.set_result(admin_result::kDone);
     request.setReplyMessage(preferences);
 }

@@ -5,5 +5,6 @@ void getServerStatus(ZT::AdminRequestData& request, const ZT::DatabaseConnection
 {
     gpb_server::ServerStatus status;
     fillServerStatus(connection, status);
+    request.reply.set_result(admin_result::kDone);
     request.setReplyMessage(status);
 }
