@@ -249,15 +249,13 @@ void LogFile::rotateIfNeeded()
         return;
     const QString base = fileName();
     const int count = maxLogFileCount();
-    for (int i = count; i >= 1; --i) {
-        const QString older = rotatedLogFileName(base, i);
-        if (!QFile::exists(older))
-            continue;
-        if (i == count)
-            QFile::remove(older);
-        else
-            QFile::rename(older, rotatedLogFileName(base, i + 1));
-    }
+    // The files move up to the first free number; without one, the oldest goes.
+    int last = 1;
+    while (last < count && QFile::exists(rotatedLogFileName(base, last)))
+        ++last;
+    QFile::remove(rotatedLogFileName(base, last));
+    for (int i = last; i > 1; --i)
+        QFile::rename(rotatedLogFileName(base, i - 1), rotatedLogFileName(base, i));
     m_descriptor = -1;
     const bool moved = rename(rotatedLogFileName(base, 1));
     close();

@@ -82,7 +82,7 @@ void applyLogLimitsFromEnvironment()
     setMaxLogFileSize(limitFromEnvironment("MAX_LOG_FILE_SIZE", maxLogFileSize()));
     logMessage(kLogInfo, "Server is running with max log file size of %1.", maxLogFileSize());
     const qint64 count = limitFromEnvironment("MAX_NUM_LOG_FILES", maxLogFileCount());
-    setMaxLogFileCount(count > INT_MAX ? 0 : int(count));
+    setMaxLogFileCount(count == int(count) ? int(count) : 0);
     logMessage(kLogInfo, "Server is running with max number of log files of %1.",
                maxLogFileCount());
 }
