@@ -17,6 +17,9 @@ endif()
 if(ZEPHTOR_SANITIZE)
   add_compile_options(-fsanitize=${ZEPHTOR_SANITIZE} -fno-sanitize-recover=undefined)
   add_link_options(-fsanitize=${ZEPHTOR_SANITIZE})
+  if(ZEPHTOR_SANITIZE MATCHES thread)
+    include_directories(BEFORE ${CMAKE_CURRENT_LIST_DIR}/thread-sanitizer)
+  endif()
 endif()
 
 # Our own targets only; generated code is compiled without them. g++ 12 sees overlaps and overflows

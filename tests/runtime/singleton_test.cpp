@@ -8,6 +8,8 @@
 
 #include <gtest/gtest.h>
 
+#include <thread>
+
 namespace {
 
 class Service : public QObject {};
@@ -19,13 +21,11 @@ TEST(Singleton, ObjectMadeOnAWorkerMovesToTheMainThread)
     setupLogging(logPath, kLogWarn, false, "test");
 
     std::unique_ptr<Service> service;
-    std::unique_ptr<QThread> worker(QThread::create([&service] {
+    std::thread([&service] {
+        QThread::currentThread()->setObjectName("worker");
         service = std::make_unique<Service>();
         moveSingletonToMainThread(service.get());
-    }));
-    worker->setObjectName("worker");
-    worker->start();
-    worker->wait();
+    }).join();
 
     EXPECT_EQ(service->thread(), QCoreApplication::instance()->thread());
     moveSingletonToMainThread(service.get()); // already there: no second line
