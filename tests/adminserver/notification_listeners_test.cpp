@@ -2,15 +2,13 @@
 
 #include "adminserver/audit_file.h"
 #include "messaging/change_data_manager.h"
+#include "messaging/messaging_controller.h"
+#include "rest/rest_client.h"
 #include "runtime/paths.h"
 #include "support/database.h"
-#include "support/nats_server.h"
-#include "support/own_folders.h"
-#include "support/wait_for.h"
+#include "support/whole_system.h"
 
 #include <gtest/gtest.h>
-
-#include <optional>
 
 namespace {
 
@@ -98,38 +96,48 @@ TEST_F(ChromebookSync, TellsOfUsersAndRemovals)
     EXPECT_EQ(published, QStringList());
 }
 
-TEST(NotificationListeners, HearTheWebApplication)
+TEST(NotificationListeners, BelongToTheAdminServer)
 {
-    std::optional<TestDatabase> database;
-    if (!hasOwnFolders())
-        database.emplace();
-    if (!inOwnFolders())
+    if (!inOwnFolders(Network::Own))
         return;
-    ASSERT_TRUE(initServerPaths(defaultServerBasePath()));
-    NatsServer server;
-    const auto webApplication = server.connect();
-    const auto controller = server.connect();
-    const MDMAuditLogReceiver receiver(nullptr, controller.get());
-    const InventoryNotificationListener listener(ZT::DatabaseMgr::getConnection(), nullptr,
-                                                 controller.get());
-    int packets = 0;
-    QObject::connect(&ChangeDataManager::instance(), &ChangeDataManager::publishChangePackets,
-                     [&] { ++packets; });
+    const WholeSystem system;
+    const ServerProcess server("-a");
+    msg::nats::MessagingController webApplication(nullptr);
+    msg::nats::loadNatsConfiguration(webApplication, "web application");
+    QObject context;
+    QJsonObject changes;
+    msg::nats::subscribe(
+        webApplication, {{}, {}, "server.change_packets"}, &context,
+        [&](const msg::Message& message) { changes = jsonObjectFromBytes(message.data); });
 
-    // What is published before the server knows of a subscription is lost.
-    EXPECT_TRUE(waitFor([&] {
-        webApplication->publish({"chromebooks.sync", R"({"removed": [5]})", nullptr, 0});
-        return packets > 0;
-    }));
-    EXPECT_TRUE(waitFor([&] {
-        webApplication->publish({"api.auditlog",
-                                 R"({"admin_id": "12", "ip": "10.0.0.7", "admin_name": "anna",
-                                    "message": "wiped a phone\r\nx"})",
-                                 nullptr, 0});
-        const ZT::AuditFileManager files(serverPaths().auditFolder, "ztaaudit");
-        return files.readAuditFile(files.auditFileDates().value(0))
-            .endsWith("<ip:10.0.0.7> user:anna, session hash: 12 - wiped a phone\\r\\nx\r\n");
-    }));
+    // What is published before the server has subscribed is lost.
+    const auto publishUntil = [&](const char* subject, const char* body, auto condition) {
+        return waitFor([&] {
+            webApplication.publish({subject, body, nullptr, {}});
+            return condition();
+        });
+    };
+    EXPECT_TRUE(publishUntil("chromebooks.sync", R"({"removed": [5]})",
+                             [&] { return !changes.isEmpty(); }));
+    const QJsonValue packet = changes["change"][0];
+    EXPECT_EQ(packet["change_type"], "ZTS_UCG_BATCH_DELETE");
+    EXPECT_EQ(packet["delete_item_response"]["items"][0]["id"], 5);
+
+    EXPECT_TRUE(publishUntil(
+        "api.auditlog",
+        R"({"admin_id": "12", "ip": "10.0.0.7", "admin_name": "anna", "message": "wiped\r\nx"})",
+        [] {
+            const ZT::AuditFileManager files(logFolderPath() + "/ZTAdmin Audit", "ztaaudit");
+            return files.readAuditFile(files.auditFileDates().value(0))
+                .endsWith("<ip:10.0.0.7> user:anna, session hash: 12 - wiped\\r\\nx\r\n");
+        }));
+
+    EXPECT_TRUE(publishUntil(
+        "api.content_pack_imported",
+        R"({"content_pack_name": "Basics", "content_pack_version": "1.0"})", [] {
+            return RestClient::sendGet(QNetworkRequest(QUrl("http://127.0.0.1:21102/metrics")))
+                .body.contains("content_pack_identifier=\"Basics 1.0\"");
+        }));
 }
 
 } // namespace
