@@ -2,10 +2,8 @@
 
 #include "runtime/log.h"
 #include "transport/client_check.h"
-#include "transport/revocation_store.h"
 
 #include <QDeadlineTimer>
-#include <QSslConfiguration>
 
 #include <unistd.h>
 
@@ -35,11 +33,6 @@ void SocketCreator::createServerSocket(AcceptedConnection connection, Connection
     connection.take();
     socket->setFunctor(functor);
 
-    QSslConfiguration configuration = socket->sslConfiguration();
-    configuration.setCaCertificates(caForClients());
-    configuration.setPeerVerifyMode(QSslSocket::VerifyPeer);
-    socket->setSslConfiguration(configuration);
-
     const QString peer = socket->peerAddress().toString();
     connect(socket, &QSslSocket::sslErrors, this, [this, peer](const QList<QSslError>& errors) {
         reportSslErrors(peer, errors);
@@ -52,7 +45,7 @@ void SocketCreator::createServerSocket(AcceptedConnection connection, Connection
         for (int i = 0; i < reasons; ++i)
             emit sslConnectionRejected();
     });
-    startServerEncryption(*socket);
+    m_tlsContext.startEncryption(*socket);
 }
 
 IOThread::IOThread(int number) : m_creator(new SocketCreator)

@@ -2,6 +2,7 @@
 // some are reserved for the high-priority port.
 #pragma once
 
+#include "transport/shared_tls_context.h"
 #include "transport/ssl_socket.h"
 
 #include <QMutex>
@@ -38,6 +39,9 @@ public:
 
 signals:
     void sslConnectionRejected();
+
+private:
+    SharedTlsContext m_tlsContext;
 };
 
 class IOThread : public QThread {

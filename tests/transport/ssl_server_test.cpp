@@ -48,14 +48,15 @@ protected:
 };
 
 // What `openssl s_client` prints when it sends the request with this certificate.
-QByteArray talkWithOpenSsl(quint16 port, const QString& certificate, const QByteArray& request)
+QByteArray talkWithOpenSsl(quint16 port, const QString& certificate, const QByteArray& request,
+                           const QStringList& options = {})
 {
     QStringList arguments{"s_client", "-quiet", "-connect", "127.0.0.1:" + QString::number(port)};
     if (!certificate.isEmpty())
         arguments << "-cert" << TlsServer::ca().path(certificate + ".crt") << "-key"
                   << TlsServer::ca().path(certificate + ".key");
     QProcess client;
-    client.start("openssl", arguments);
+    client.start("openssl", arguments + options);
     client.write(request);
     EXPECT_TRUE(waitFor([&] { return client.state() == QProcess::NotRunning; }));
     return client.readAllStandardOutput();
@@ -91,6 +92,26 @@ TEST_F(SslServerTest, asks_for_a_certificate_of_its_ca)
         EXPECT_TRUE(waitFor([&] { return rejected() == refused; }));
     }
     expectNobodyIsLeft();
+}
+
+TEST_F(SslServerTest, judges_the_certificate_of_a_resumed_session)
+{
+    TestCa& ca = TlsServer::ca();
+    ca.run({"issue", "later_revoked"});
+    const TlsServer server(echo);
+    const QByteArray request = requestBytes("ZBHB");
+    const auto talk = [&](const char* version, const char* option) {
+        return talkWithOpenSsl(server.port(), "later_revoked", request,
+                               {version, option, ca.path(QString("session") + version)});
+    };
+    for (const char* version : {"-tls1_2", "-tls1_3"}) {
+        EXPECT_EQ(talk(version, "-sess_out"), request);
+        EXPECT_EQ(talk(version, "-sess_in"), request);
+    }
+    ca.run({"revoke", "later_revoked"});
+    TlsServer::refreshRevocations();
+    for (const char* version : {"-tls1_2", "-tls1_3"})
+        EXPECT_EQ(talk(version, "-sess_in"), QByteArray());
 }
 
 TEST_F(SslServerTest, calls_the_handler_for_whole_requests_only)

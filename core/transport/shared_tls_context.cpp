@@ -1,0 +1,30 @@
+#include "transport/shared_tls_context.h"
+
+#include "transport/revocation_store.h"
+#include "transport/ssl_socket.h"
+
+// QNetworkAccessManager shares contexts by the same two calls; there are no public ones.
+#include <QtNetwork/private/qsslsocket_p.h>
+
+void SharedTlsContext::startEncryption(QSslSocket& socket)
+{
+    const auto identity = serverIdentity();
+    const QList<QSslCertificate> clientCas = caForClients();
+    if (m_identity != identity || m_clientCas != clientCas) {
+        m_identity = identity;
+        m_clientCas = clientCas;
+        m_context.reset();
+        m_configuration = socket.sslConfiguration();
+        m_configuration.setCaCertificates(clientCas);
+        m_configuration.setPeerVerifyMode(QSslSocket::VerifyPeer);
+        // Every connection proves its certificate anew: a resumed one would skip that.
+        m_configuration.setSslOption(QSsl::SslOptionDisableSessionTickets, true);
+        m_configuration.setSslOption(QSsl::SslOptionDisableSessionSharing, true);
+    }
+    socket.setSslConfiguration(m_configuration);
+    if (m_context)
+        QSslSocketPrivate::checkSettingSslContext(&socket, m_context);
+    startServerEncryption(socket);
+    if (!m_context)
+        m_context = QSslSocketPrivate::sslContext(&socket);
+}

@@ -1,0 +1,301 @@
+// The TLS road against what others make of the same certificates, keys and ciphers: new connections
+// against nginx (apt-get install nginx-light), one long answer against `openssl s_server`. Each
+// side has one thread; the rounds alternate, so that both see the same machine.
+#include "runtime/text.h"
+#include "support/tls_server.h"
+
+#include <QEventLoop>
+#include <QFile>
+#include <QProcess>
+
+#include <arpa/inet.h>
+#include <openssl/ssl.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdio>
+#include <thread>
+
+using ZT::SslSocket;
+
+namespace {
+
+constexpr int kRounds = 5;
+constexpr int kClientThreads = 4;
+constexpr int kConnections = 400; // a round and thread
+constexpr qint64 kBulkSize = 512 << 20;
+constexpr int kIdle = 400;
+
+using Clock = std::chrono::steady_clock;
+
+double secondsSince(Clock::time_point start)
+{
+    return std::chrono::duration<double>(Clock::now() - start).count();
+}
+
+// A blocking client with as little of its own as possible.
+class Client {
+public:
+    Client(SSL_CTX* context, quint16 port) : m_socket(::socket(AF_INET, SOCK_STREAM, 0))
+    {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(port);
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        m_connected =
+            ::connect(m_socket, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
+        m_tls = SSL_new(context);
+        SSL_set_fd(m_tls, m_socket);
+    }
+    ~Client()
+    {
+        SSL_free(m_tls);
+        ::close(m_socket);
+    }
+    Client(const Client&) = delete;
+
+    // The bytes of the answer up to its end, at most `size`.
+    qint64 ask(const QByteArray& request, qint64 size)
+    {
+        if (!m_connected || SSL_connect(m_tls) != 1 ||
+            SSL_write(m_tls, request.constData(), static_cast<int>(request.size())) <= 0)
+            return 0;
+        static thread_local char buffer[64 * 1024];
+        qint64 got = 0;
+        while (got < size) {
+            const int count = SSL_read(m_tls, buffer, sizeof buffer);
+            if (count <= 0)
+                break;
+            got += count;
+        }
+        return got;
+    }
+
+private:
+    const int m_socket;
+    bool m_connected;
+    SSL* m_tls;
+};
+
+SSL_CTX* clientContext()
+{
+    SSL_CTX* const context = SSL_CTX_new(TLS_client_method());
+    const QByteArray certificate = TlsServer::ca().path("device.crt").toUtf8();
+    const QByteArray key = TlsServer::ca().path("device.key").toUtf8();
+    SSL_CTX_use_certificate_file(context, certificate.constData(), SSL_FILETYPE_PEM);
+    SSL_CTX_use_PrivateKey_file(context, key.constData(), SSL_FILETYPE_PEM);
+    return context;
+}
+
+// Runs `work` beside the event loop that the server needs.
+void runBeside(const std::function<void()>& work)
+{
+    QEventLoop loop;
+    std::thread thread([&] {
+        work();
+        QMetaObject::invokeMethod(&loop, &QEventLoop::quit, Qt::QueuedConnection);
+    });
+    loop.exec();
+    thread.join();
+}
+
+double connectionsPerSecond(SSL_CTX* context, quint16 port, const QByteArray& request)
+{
+    std::atomic<int> answered{0};
+    const auto start = Clock::now();
+    runBeside([&] {
+        std::vector<std::thread> threads;
+        for (int i = 0; i < kClientThreads; ++i)
+            threads.emplace_back([&] {
+                for (int n = 0; n < kConnections; ++n)
+                    answered += Client(context, port).ask(request, 1) > 0;
+            });
+        for (std::thread& thread : threads)
+            thread.join();
+    });
+    return answered / secondsSince(start);
+}
+
+double mebibytesPerSecond(SSL_CTX* context, quint16 port, const QByteArray& request)
+{
+    double result = 0;
+    runBeside([&] {
+        const auto start = Clock::now();
+        const qint64 got = Client(context, port).ask(request, kBulkSize);
+        result = got / secondsSince(start) / (1 << 20);
+    });
+    return result;
+}
+
+// A server program of somebody else, ready when its port answers.
+class OtherServer {
+public:
+    OtherServer(const QString& program, const QStringList& arguments, quint16 port)
+    {
+        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+        environment.insert("LD_LIBRARY_PATH", OPENSSL_LIBRARY_DIR); // the same for everybody
+        m_process.setProcessEnvironment(environment);
+        m_process.setWorkingDirectory(TlsServer::ca().folder());
+        m_process.setStandardOutputFile("/dev/null");
+        m_process.setStandardErrorFile("/dev/null");
+        m_process.start(program, arguments);
+        const bool answers = waitFor([&] {
+            QTcpSocket probe;
+            probe.connectToHost("127.0.0.1", port);
+            return probe.waitForConnected(100);
+        });
+        if (!answers)
+            std::printf("%s doesn't answer\n", qPrintable(program));
+    }
+    ~OtherServer()
+    {
+        m_process.terminate();
+        m_process.waitForFinished();
+    }
+
+private:
+    QProcess m_process;
+};
+
+quint16 freePort()
+{
+    QTcpServer server;
+    server.listen(QHostAddress::LocalHost);
+    return server.serverPort();
+}
+
+// Alternates the two sides and prints the ratio of their medians.
+void compare(const char* what, const char* other, const char* unit,
+             const std::function<double()>& ours, const std::function<double()>& theirs)
+{
+    std::vector<double> us, them;
+    for (int round = 0; round < kRounds; ++round) {
+        us.push_back(ours());
+        them.push_back(theirs());
+    }
+    std::ranges::sort(us);
+    std::ranges::sort(them);
+    std::printf("%s: %.2f of %s (%.0f and %.0f %s)\n", what, us[kRounds / 2] / them[kRounds / 2],
+                other, us[kRounds / 2], them[kRounds / 2], unit);
+}
+
+void compareConnections(SSL_CTX* context)
+{
+    const TlsServer server([](SslSocket*& socket) {
+        BoosterRequest request;
+        readBoosterRequest(*socket, request);
+        socket->write(BoosterReply(request));
+        SslSocket::closeAndDeleteSocket(socket);
+    });
+    const quint16 port = freePort();
+    QFile configuration(TlsServer::ca().path("nginx.conf"));
+    configuration.open(QIODevice::WriteOnly);
+    configuration.write(fillText(R"(daemon off; worker_processes 1; pid nginx.pid; error_log stderr;
+events { worker_connections 4096; }
+http {
+    access_log off;
+    server {
+        listen 127.0.0.1:%1 ssl backlog=512;
+        ssl_certificate server.crt;
+        ssl_certificate_key server.key;
+        ssl_client_certificate ca_for_clients.crt;
+        ssl_verify_client on;
+        ssl_protocols TLSv1.2 TLSv1.3;
+        keepalive_timeout 0;
+        location / { return 200 "twenty bytes of text"; }
+    }
+})",
+                                 port)
+                            .toUtf8());
+    configuration.close();
+    const OtherServer nginx("nginx", {"-p", TlsServer::ca().folder(), "-c", "nginx.conf"}, port);
+    compare(
+        "new connections", "nginx", "a second",
+        [&] { return connectionsPerSecond(context, server.port(), requestBytes("ZBHB")); },
+        [&] {
+            return connectionsPerSecond(context, port, "GET / HTTP/1.0\r\nHost: localhost\r\n\r\n");
+        });
+}
+
+void compareBulk(SSL_CTX* context)
+{
+    const TlsServer server([](SslSocket*& socket) {
+        const QByteArray chunk(512 * 1024, 'x');
+        socket->readAll();
+        for (qint64 sent = 0; sent < kBulkSize; sent += chunk.size()) {
+            if (socket->writeRawData(chunk.constData(), chunk.size()) != chunk.size())
+                break;
+        }
+        SslSocket::closeAndDeleteSocket(socket);
+    });
+    QFile file(TlsServer::ca().path("bulk"));
+    file.open(QIODevice::WriteOnly);
+    file.resize(kBulkSize);
+    const quint16 port = freePort();
+    const OtherServer other(OPENSSL_PROGRAM,
+                            {"s_server", "-accept", QString::number(port), "-cert", "server.crt",
+                             "-key", "server.key", "-WWW", "-quiet"},
+                            port);
+    compare(
+        "one long answer", "openssl s_server", "MiB/s",
+        [&] { return mebibytesPerSecond(context, server.port(), requestBytes("ZBHB")); },
+        [&] { return mebibytesPerSecond(context, port, "GET /bulk HTTP/1.0\r\n\r\n"); });
+}
+
+qint64 residentKib()
+{
+    QFile file("/proc/self/statm");
+    file.open(QIODevice::ReadOnly);
+    return file.readAll().split(' ').at(1).toLongLong() * sysconf(_SC_PAGESIZE) / 1024;
+}
+
+// The clients are a process of their own: `program idle PORT`.
+void printIdleMemory(const QString& program)
+{
+    std::atomic<int> open{0};
+    const TlsServer server([&](SslSocket*& socket) {
+        BoosterRequest request;
+        readBoosterRequest(*socket, request);
+        socket->setStaleCheck(true);
+        socket->write(BoosterReply(request));
+        ++open;
+    });
+    const qint64 before = residentKib();
+    QProcess clients;
+    clients.start(program, {"idle", QString::number(server.port()), TlsServer::ca().folder()});
+    (void)waitFor([&] { return open == kIdle; });
+    std::printf("an idle connection: %.0f KiB\n", double(residentKib() - before) / open);
+    clients.closeWriteChannel();
+    clients.waitForFinished();
+}
+
+int holdConnections(quint16 port, const QString& folder)
+{
+    SSL_CTX* const context = SSL_CTX_new(TLS_client_method());
+    SSL_CTX_use_certificate_file(context, qPrintable(folder + "/device.crt"), SSL_FILETYPE_PEM);
+    SSL_CTX_use_PrivateKey_file(context, qPrintable(folder + "/device.key"), SSL_FILETYPE_PEM);
+    std::vector<std::unique_ptr<Client>> clients;
+    for (int i = 0; i < kIdle; ++i) {
+        clients.push_back(std::make_unique<Client>(context, port));
+        clients.back()->ask(requestBytes("ZBSI"), 1);
+    }
+    return std::getchar() == EOF ? 0 : 1;
+}
+
+} // namespace
+
+int main(int argc, char** argv)
+{
+    QCoreApplication application(argc, argv);
+    const QStringList arguments = application.arguments();
+    if (arguments.value(1) == "idle")
+        return holdConnections(arguments.value(2).toUShort(), arguments.value(3));
+    signal(SIGPIPE, SIG_IGN);
+    ZT::SslServer::instance().setMaxConnections(1000);
+    SSL_CTX* const context = clientContext();
+    printIdleMemory(arguments.first());
+    compareConnections(context);
+    compareBulk(context);
+    SSL_CTX_free(context);
+}
