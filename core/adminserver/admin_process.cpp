@@ -6,6 +6,7 @@
 #include "adminserver/admin_request.h"
 #include "adminserver/admin_threads.h"
 #include "adminserver/admin_timer.h"
+#include "adminserver/audit_file.h"
 #include "adminserver/console_connection.h"
 #include "adminserver/notification_listeners.h"
 #include "adminserver/sessions.h"
@@ -98,6 +99,7 @@ bool adminProcessMain(ZTServerApplication& application, msg::nats::MessagingCont
         return false;
 
     const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
+    ZT::AuditFileWriter::instance(); // notes the start
     setModelLocks(new RestrictionManager(&application, &controller));
     auto* const server = new SslServer(&application);
     if (!server->listen(QHostAddress::AnyIPv4, adminPort())) {

@@ -157,25 +157,29 @@ bool AdminRequestData::attempt(Step step)
 
 void AdminRequestData::handle()
 {
+    const AdminRequestKind& kind = adminRequestKind(code());
     bool isHandled = false;
     const bool isDone = attempt([&] {
         const DatabaseConnectionPtr connection = DatabaseMgr::getConnection();
-        DatabaseTransaction transaction(QStringLiteral("ADM, ") + codeName(), connection);
+        std::optional<DatabaseTransaction> transaction;
+        if (kind.hasTransaction())
+            transaction.emplace(QStringLiteral("ADM, ") + codeName(), connection);
         if (!checkModelLock(connection)) {
             reply.set_result(kModelUpdateRunning);
             reply.set_datafield1(0);
             return;
         }
         isHandled = true;
-        if (const AdminHandler handler = adminRequestKind(code()).handler)
-            handler(*this, connection);
+        if (kind.handler)
+            kind.handler(*this, connection);
         else
             reply.set_result(kIllegalRequest);
-        transaction.commit();
+        if (transaction)
+            transaction->commit();
     });
     if (isDone && m_deferredAction)
         attempt(m_deferredAction);
-    if (isHandled && adminRequestKind(code()).isChange())
+    if (isHandled && kind.isChange())
         announceChange();
 }
 

@@ -7,7 +7,20 @@
 #include "runtime/quit_flag.h"
 #include "transport/io_threads.h"
 
+#include <QTimer>
+
 namespace {
+
+constexpr int kRetryMs = 1000;
+// Those that wait for a thread hold a file as well, and the process needs some for other things.
+constexpr int kMaxConnections = 250;
+
+struct Accepted {
+    explicit Accepted(qintptr descriptor) : connection(descriptor) {}
+
+    ZT::AcceptedConnection connection;
+    ConnectionPlace place;
+};
 
 void serveConsole(ZT::SslSocket& socket)
 {
@@ -38,15 +51,27 @@ void serveConsole(ZT::SslSocket& socket)
 
 } // namespace
 
+SslServer::SslServer(QObject* parent) : QTcpServer(parent)
+{
+    connect(this, &QTcpServer::acceptError, this, [this](QAbstractSocket::SocketError error) {
+        logMessage(kLogWarn, "A console could not be accepted, trying again: error %1", error);
+        QTimer::singleShot(kRetryMs, this, &QTcpServer::resumeAccepting);
+    });
+}
+
 void SslServer::incomingConnection(qintptr descriptor)
 {
     // Shared, since a task that is never run must close the connection as well.
-    auto connection = std::make_shared<ZT::AcceptedConnection>(descriptor);
-    admin_threads::serveConsole([connection] {
-        ZT::SslSocket socket(ZT::SslSocketMode::Usual, false, true);
-        if (!socket.setSocketDescriptor(connection->descriptor()))
+    auto accepted = std::make_shared<Accepted>(descriptor);
+    if (ConnectionPlace::taken() > kMaxConnections) {
+        logMessage(kLogWarn, "There are more than %1 consoles, turning one away", kMaxConnections);
+        return;
+    }
+    admin_threads::serveConsole([accepted] {
+        ZT::SslSocket socket(ZT::SslSocketMode::Usual, false, true, std::move(accepted->place));
+        if (!socket.setSocketDescriptor(accepted->connection.descriptor()))
             return;
-        const qintptr descriptor = connection->take();
+        const qintptr descriptor = accepted->connection.take();
         try {
             serveConsole(socket);
         } catch (const std::exception& error) {

@@ -5,7 +5,7 @@
 
 class SslServer : public QTcpServer {
 public:
-    using QTcpServer::QTcpServer;
+    explicit SslServer(QObject* parent);
 
 protected:
     void incomingConnection(qintptr descriptor) override;

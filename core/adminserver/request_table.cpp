@@ -12,6 +12,7 @@ namespace {
 constexpr unsigned kRead = 0;
 constexpr unsigned kChange = AdminRequestKind::Change;
 constexpr unsigned kForImagingUsers = AdminRequestKind::ForImagingUsers;
+constexpr unsigned kNoTransaction = AdminRequestKind::NoTransaction;
 
 // The session's key, where one is needed, and the handler follow. Two codes have rules of their own
 // in request_checks.cpp: 4 (set preferences) and 26 (change state).
@@ -19,7 +20,7 @@ constexpr unsigned kForImagingUsers = AdminRequestKind::ForImagingUsers;
 constexpr AdminRequestKind kKinds[] = {
     {gpb_server::ZTS_ADMIN_NO_REQUEST, kRead},
     {gpb_server::ZTS_ADMIN_REQUEST_PRE_LOGON_INFO, kForImagingUsers, {}, answerPreLogin},
-    {gpb_server::ZTS_ADMIN_REQUEST_LOGON, kChange | kForImagingUsers, {}, adminLogon},
+    {gpb_server::ZTS_ADMIN_REQUEST_LOGON, kChange | kForImagingUsers | kNoTransaction, {}, adminLogon},
     {gpb_server::ZTS_ADMIN_GET_PREFERENCES, kForImagingUsers, {}, getPreferences},
     {gpb_server::ZTS_ADMIN_SET_PREFERENCES, kChange},
     {gpb_server::ZTS_ADMIN_GET_LDAP_EXTRACT_RECORDS, kRead},

@@ -14,6 +14,7 @@ struct AdminRequestKind {
     enum Flag : unsigned {
         Change = 1,          // changes the model, or only reads
         ForImagingUsers = 2, // who may send nothing else
+        NoTransaction = 4,   // the handler waits for others, and changes nothing here
     };
 
     gpb_server::AdminRequestType code;
@@ -23,6 +24,7 @@ struct AdminRequestKind {
 
     bool isChange() const { return flags & Change; }
     bool isForImagingUsers() const { return flags & ForImagingUsers; }
+    bool hasTransaction() const { return !(flags & NoTransaction); }
 };
 
 // Every code of the protocol has a row.
