@@ -26,6 +26,8 @@
 
 #include <QTimer>
 
+#include <atomic>
+
 using namespace std::chrono_literals;
 
 namespace {
@@ -49,9 +51,14 @@ bool openDatabase()
 // us would stay open here.
 void checkAllSessions()
 {
+    static std::atomic<bool> isRetryPlanned{false};
     admin_threads::runInBackground([] {
-        if (!refreshAdminRecords())
-            QTimer::singleShot(30s, &AdminTimer::instance(), checkAllSessions);
+        if (refreshAdminRecords() || isRetryPlanned.exchange(true))
+            return;
+        QTimer::singleShot(30s, &AdminTimer::instance(), [] {
+            isRetryPlanned = false;
+            checkAllSessions();
+        });
     });
 }
 

@@ -194,11 +194,11 @@ void AdminRequestData::announceChange()
 bool AdminRequestData::readAdditionalBytes()
 {
     qint32 left = request.additionalbytes();
-    request.set_additionalbytes(0);
     if (left == 0)
         return true;
     if (left < 0 || left > kMaxAdditionalBytes || !m_socket)
         return false;
+    request.set_additionalbytes(0);
     const bool isWanted = !session.isEmpty() && adminRequestKind(code()).handler;
     QByteArray piece(std::min(left, kPieceSize), Qt::Uninitialized);
     while (left > 0) {

@@ -3,12 +3,11 @@
 // A request code is answered by a handler. To add one, write it in handlers/ and name it in the
 // code's row of request_table.cpp:
 //
-//     void answerServerStatus(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr&
-//     connection)
+//     void getThings(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 //     {
-//         gpb_server::ServerStatus status;
+//         gpb_server::Things things;
 //         ...
-//         request.setReplyMessage(status);
+//         request.setReplyMessage(things);
 //     }
 //
 // It runs on a pool thread, after all checks, in a transaction that its caller commits: a handler

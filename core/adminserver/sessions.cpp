@@ -7,6 +7,7 @@
 #include "rest/clients.h"
 #include "rest/django_service.h"
 #include "runtime/log.h"
+#include "runtime/quit_flag.h"
 
 #include <QCryptographicHash>
 
@@ -184,6 +185,8 @@ bool refreshAdminRecords()
     }
     bool isComplete = true;
     for (const QString& hash : hashes) {
+        if (isQuitRequested())
+            break;
         AdminRecord record;
         const SessionState state = refresh(hash, false, {}, record);
         if (state == SessionState::Unreachable)
