@@ -91,9 +91,12 @@ TEST(Messaging, AnswersRequestsAndRefusesThemAtOnce)
     device->setSecurityHandler(std::make_unique<PlainDeviceSecurity>());
     host->addEncryptedSubject("questions");
 
+    int ignored = 0;
     QObject context;
     msg::nats::subscribe(*host, {{}, {}, "questions"}, &context, [&](const msg::Message& m) {
-        if (m.data == "unknown")
+        if (m.data == "ignored")
+            ++ignored;
+        else if (m.data == "unknown")
             host->replyError(m, 404, "not found");
         else
             host->reply(m, "answer to " + m.data, {});
@@ -105,10 +108,9 @@ TEST(Messaging, AnswersRequestsAndRefusesThemAtOnce)
         const char* header;
         const char* value;
     } const cases[] = {
-        {"one", "answer to one", "", ""},
-        {"unknown", "", "Nats-Service-Error-Code", "404"},
-        {"revoked", "", "Error-Status", "1"},
-        {"forged", "No responders", "", ""},
+        {"one", "answer to one", "", ""},     {"unknown", "", "Nats-Service-Error-Code", "404"},
+        {"revoked", "", "Error-Status", "1"}, {"forged", "No responders", "", ""},
+        {"ignored", "Timeout", "", ""},
     };
     const auto ask = [&](const QByteArray& question) {
         // On another thread: the answers come from this one's event loop.
@@ -116,7 +118,8 @@ TEST(Messaging, AnswersRequestsAndRefusesThemAtOnce)
         bool done = false;
         std::thread asking([&] {
             try {
-                answer = device->request({"questions", question, nullptr, 0}, 3000, {});
+                answer = device->request({"questions", question, nullptr, 0},
+                                         question == "ignored" ? 300 : 5000);
             } catch (const std::exception& error) {
                 answer.data = error.what();
             }
@@ -138,6 +141,7 @@ TEST(Messaging, AnswersRequestsAndRefusesThemAtOnce)
             EXPECT_EQ(answer.header(c.header), c.value) << c.question;
         }
     }
+    EXPECT_EQ(ignored, 2); // a connection that works is worth a second question
 }
 
 TEST(Messaging, LosesNothingOfAStreamWhileTheServerIsAway)
@@ -190,17 +194,74 @@ TEST(Messaging, LosesNothingOfAStreamWhileTheServerIsAway)
     EXPECT_THROW(reader->get("never_written"), std::out_of_range);
 }
 
+TEST(Messaging, TakesAStreamOverFromWhoeverHeldItsConsumer)
+{
+    NatsServer server;
+    server.createStream("model-update-stream", "model.>");
+    auto first = server.connect();
+    const auto second = server.connect(), sender = server.connect("device");
+    Heard before, after;
+    const msg::Subject subject{"model-update-stream", "console", "model.a"};
+    const msg::Subscription* const held = before.subscribe(*first, subject);
+    sender->publish({"model.a", "1", nullptr, {}});
+    ASSERT_TRUE(before.waitFor({"1"}));
+
+    // The server delivers to one at a time; the other one keeps trying.
+    after.subscribe(*second, subject);
+    sender->publish({"model.a", "2", nullptr, {}});
+    ASSERT_TRUE(before.waitFor({"1", "2"}));
+    delete held;
+    sender->publish({"model.b", "not asked for", nullptr, {}});
+    sender->publish({"model.a", "3", nullptr, {}});
+    EXPECT_TRUE(after.waitFor({"3"})) << after.messages.join(' ').constData();
+
+    // Who names no consumer gets all that the stream has kept.
+    Heard all;
+    all.subscribe(*sender, {"model-update-stream", {}, {}});
+    EXPECT_TRUE(all.waitFor({"1", "2", "not asked for", "3"}));
+}
+
+TEST(Messaging, PrefersTheFirstServerThatAnswers)
+{
+    const auto ca = std::make_shared<TestCa>();
+    NatsServer frozen(ca), booster(ca), main(ca);
+    frozen.freeze();
+    booster.stop();
+    auto configuration = main.configuration();
+    configuration.clear_servers();
+    for (const NatsServer* server : {&frozen, &booster, &main})
+        configuration.add_servers(server->configuration().servers(0));
+    auto intervals = NatsServer::quickIntervals();
+    intervals.connect = intervals.connectToBooster = std::chrono::milliseconds(500);
+    intervals.boosterCheck = std::chrono::milliseconds(500);
+    MessagingController controller(nullptr, intervals);
+    controller.configureClientConnection(configuration);
+    const auto isOn = [&](const NatsServer& server) {
+        return waitFor([&] {
+            return controller.connectedServer().ends_with(":" + std::to_string(server.port()));
+        });
+    };
+    EXPECT_TRUE(isOn(main));
+    booster.start();
+    EXPECT_TRUE(isOn(booster));
+    booster.stop();
+    EXPECT_TRUE(isOn(main));
+}
+
 TEST(Messaging, AFrozenServerNeverStallsTheCaller)
 {
     NatsServer server;
     const auto controller = server.connect();
     server.freeze();
+    Heard heard;
     QElapsedTimer clock;
     qint64 longest = 0;
     for (int i = 0; i < 100; ++i) {
         clock.start();
         controller->publish({"news", QByteArray(10000, 'x'), nullptr, 0});
         controller->isConnected();
+        heard.subscribe(*controller, {{}, {}, "news"});
+        heard.subscribe(*controller, {"model-update-stream", "console", {}});
         controller->configureClientConnection(server.configuration(i % 2 ? "device" : "console"));
         QCoreApplication::processEvents();
         longest = std::max(longest, clock.elapsed());

@@ -9,7 +9,7 @@
 
 using namespace std::chrono_literals;
 
-NatsServer::NatsServer()
+NatsServer::NatsServer(std::shared_ptr<TestCa> ca) : m_ca(std::move(ca))
 {
     QTcpServer probe;
     probe.listen(QHostAddress::LocalHost);
@@ -27,7 +27,7 @@ NatsServer::~NatsServer()
 void NatsServer::start()
 {
     m_process.start(sourcePath("tools/nats"),
-                    {m_folder.path(), m_ca.folder(), QString::number(m_port)});
+                    {m_folder.path(), m_ca->folder(), QString::number(m_port)});
     const bool answers = waitFor([this] {
         QTcpSocket socket;
         socket.connectToHost(QHostAddress::LocalHost, m_port);
@@ -50,10 +50,10 @@ gpb_server::NatsConfiguration NatsServer::configuration(const QString& name) con
     gpb_server::NatsConfiguration c;
     c.add_servers(("tls://127.0.0.1:" + QString::number(m_port)).toStdString());
     c.set_connection_name(name.toStdString());
-    c.set_ca(m_ca.read("ca_for_clients.crt").toStdString());
+    c.set_ca(m_ca->read("ca_for_clients.crt").toStdString());
     c.set_expected_hostname("localhost");
-    c.set_client_certificate(m_ca.read(name + ".crt").toStdString());
-    c.set_client_private_key(m_ca.read(name + ".key").toStdString());
+    c.set_client_certificate(m_ca->read(name + ".crt").toStdString());
+    c.set_client_private_key(m_ca->read(name + ".key").toStdString());
     return c;
 }
 
@@ -78,7 +78,7 @@ std::unique_ptr<msg::nats::MessagingController> NatsServer::connect(const QStrin
     return controller;
 }
 
-void NatsServer::createStream(const char* stream, const char* subject) const
+NatsConnection NatsServer::connectPlain() const
 {
     const auto settings = configuration();
     natsOptions* created = nullptr;
@@ -89,10 +89,17 @@ void NatsServer::createStream(const char* stream, const char* subject) const
     natsOptions_SetCertificatesChain(created, settings.client_certificate().c_str(),
                                      settings.client_private_key().c_str());
     natsConnection* connection = nullptr;
-    natsStatus status = natsConnection_Connect(&connection, created);
+    const natsStatus status = natsConnection_Connect(&connection, created);
+    if (status != NATS_OK)
+        throw std::runtime_error(natsStatus_GetText(status));
+    return NatsConnection(connection);
+}
+
+void NatsServer::createStream(const char* stream, const char* subject) const
+{
+    const NatsConnection connection = connectPlain();
     jsCtx* context = nullptr;
-    if (status == NATS_OK)
-        status = natsConnection_JetStream(&context, connection, nullptr);
+    natsStatus status = natsConnection_JetStream(&context, connection.get(), nullptr);
     jsStreamConfig config;
     jsStreamConfig_Init(&config);
     config.Name = stream;
@@ -101,7 +108,6 @@ void NatsServer::createStream(const char* stream, const char* subject) const
     if (status == NATS_OK)
         status = js_AddStream(nullptr, context, &config, nullptr, nullptr);
     jsCtx_Destroy(context);
-    natsConnection_Destroy(connection);
     if (status != NATS_OK)
         throw std::runtime_error(natsStatus_GetText(status));
 }

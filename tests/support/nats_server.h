@@ -15,9 +15,12 @@
 
 #include <csignal>
 
+using NatsConnection = NatsHandle<natsConnection, natsConnection_Destroy>;
+
 class NatsServer {
 public:
-    NatsServer();
+    // Servers with one CA can stand in for each other.
+    explicit NatsServer(std::shared_ptr<TestCa> ca = std::make_shared<TestCa>());
     ~NatsServer();
 
     void start();
@@ -25,7 +28,7 @@ public:
     void freeze() { signal(SIGSTOP); }
     void thaw() { signal(SIGCONT); }
 
-    TestCa& ca() { return m_ca; }
+    TestCa& ca() { return *m_ca; }
     quint16 port() const { return m_port; }
     // With the certificate `name` of the test CA.
     gpb_server::NatsConfiguration configuration(const QString& name = "nats_server") const;
@@ -35,13 +38,15 @@ public:
     // Connected when it returns.
     std::unique_ptr<msg::nats::MessagingController>
     connect(const QString& name = "nats_server") const;
+    // Past the system's own code.
+    NatsConnection connectPlain() const;
     // A stream that keeps what is published to the subject.
     void createStream(const char* stream, const char* subject) const;
 
 private:
     void signal(int number) { kill(pid_t(m_process.processId()), number); }
 
-    TestCa m_ca;
+    const std::shared_ptr<TestCa> m_ca;
     QTemporaryDir m_folder;
     quint16 m_port = 0;
     QProcess m_process;
