@@ -16,6 +16,8 @@ namespace {
 constexpr auto kConnectGrace = 5s; // the library's time-out doesn't cover the TLS handshake
 constexpr auto kRevocationRefreshPeriod = 30s;
 constexpr int kStaleErrors = 3;
+constexpr auto kReaderGrace = 100ms; // the library's reader is done with what it had read
+constexpr int64_t kFreeTimeoutMs = 2000;
 constexpr int64_t kWriteDeadlineMs = 5000;
 
 std::atomic<int> closingSessions{0};
@@ -58,7 +60,8 @@ QString withoutScheme(const QString& url)
     return url.section(QLatin1String("://"), -1);
 }
 
-void drainAndDestroy(natsConnection* connection, std::chrono::milliseconds drain)
+void drainAndDestroy(natsConnection* connection, std::chrono::milliseconds drain,
+                     const std::vector<natsSubscription*>& ended)
 {
     if (!natsConnection_IsClosed(connection)) {
         const natsStatus status = natsConnection_DrainTimeout(connection, drain.count());
@@ -70,6 +73,11 @@ void drainAndDestroy(natsConnection* connection, std::chrono::milliseconds drain
             std::this_thread::sleep_for(50ms);
     }
     logMessage(kLogInfo, "[NATS] destroying the connection.");
+    natsConnection_Close(connection);
+    if (!ended.empty())
+        std::this_thread::sleep_for(kReaderGrace);
+    for (natsSubscription* subscription : ended)
+        natsSubscription_Destroy(subscription);
     natsConnection_Destroy(connection);
 }
 
@@ -104,6 +112,20 @@ Session::Session(natsConnection* connection, std::chrono::milliseconds drain)
     const natsStatus status = natsConnection_JetStream(&m_jetStream, m_connection, &options);
     if (status != NATS_OK)
         logMessage(kLogFatal, "[%1] error initiating JetStream: %2", "Session", natsText(status));
+    char url[256] = {};
+    if (const natsStatus failed = natsConnection_GetConnectedUrl(connection, url, sizeof url);
+        failed != NATS_OK)
+        logMessage(kLogWarn, "[%1] Error reading ConnectedURL: %2", "connectedServer",
+                   natsText(failed));
+    m_serverUrl = url;
+    char* ip = nullptr;
+    int port = 0;
+    if (const natsStatus failed = natsConnection_GetLocalIPAndPort(connection, &ip, &port);
+        failed == NATS_OK)
+        m_localIp = ip;
+    else
+        logMessage(kLogFatal, "MessagingController::getLocalIP() failed with %1", natsText(failed));
+    free(ip);
 }
 
 Session::~Session()
@@ -111,20 +133,36 @@ Session::~Session()
     jsCtx_Destroy(m_jetStream);
     // Whoever lets a session go last doesn't wait for its server.
     ++closingSessions;
-    std::thread([connection = m_connection, drain = m_drain] {
-        drainAndDestroy(connection, drain);
+    std::thread([connection = m_connection, drain = m_drain, ended = std::move(m_ended)] {
+        drainAndDestroy(connection, drain, ended);
         --closingSessions;
     }).detach();
 }
 
-std::string Session::serverUrl() const
+void Session::end(natsSubscription* subscription)
 {
-    char url[256] = {};
-    const natsStatus status = natsConnection_GetConnectedUrl(m_connection, url, sizeof url);
-    if (status != NATS_OK)
-        logMessage(kLogWarn, "[%1] Error reading ConnectedURL: %2", "connectedServer",
-                   natsText(status));
-    return url;
+    natsSubscription_Unsubscribe(subscription);
+    const std::lock_guard lock(m_mutex);
+    m_ended.push_back(subscription);
+}
+
+void Session::freeEnded()
+{
+    std::vector<natsSubscription*> ended;
+    {
+        const std::lock_guard lock(m_mutex);
+        ended.swap(m_ended);
+    }
+    if (ended.empty())
+        return;
+    // The answer passes the reader after all messages of these subscriptions.
+    if (natsConnection_FlushTimeout(m_connection, kFreeTimeoutMs) == NATS_OK) {
+        for (natsSubscription* subscription : ended)
+            natsSubscription_Destroy(subscription);
+        return;
+    }
+    const std::lock_guard lock(m_mutex);
+    m_ended.insert(m_ended.end(), ended.begin(), ended.end());
 }
 
 struct Connection::Attempt {
@@ -199,6 +237,12 @@ SessionPtr Connection::session() const
     return m_session;
 }
 
+bool Connection::isConnected() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_session && !m_lost;
+}
+
 void Connection::checkIfStale()
 {
     {
@@ -246,7 +290,11 @@ void Connection::run()
             work = [this] { moveToBooster(); };
         } else if (std::exchange(m_retryWanted, false) || now >= nextRetry) {
             nextRetry = now + m_intervals.subscriptionRetry;
-            work = m_callbacks.retry;
+            work = [this] {
+                m_callbacks.retry();
+                if (const SessionPtr current = session())
+                    current->freeEnded();
+            };
         }
         if (work) {
             lock.unlock();

@@ -17,6 +17,7 @@
 #include <mutex>
 #include <random>
 #include <thread>
+#include <vector>
 
 namespace msg::nats {
 
@@ -51,6 +52,9 @@ struct Intervals {
 
 // One connection with its stream context, which may be missing. Its end drains and closes the
 // connection in the background.
+//
+// Most calls into the library wait while it writes to a server that doesn't read. The questions
+// here don't.
 class Session {
 public:
     Session(natsConnection* connection, std::chrono::milliseconds drain);
@@ -62,12 +66,23 @@ public:
     {
         return natsConnection_Status(m_connection) == NATS_CONN_STATUS_CONNECTED;
     }
-    std::string serverUrl() const; // empty when there is none to read
+    const std::string& serverUrl() const { return m_serverUrl; } // empty when it can't be read
+    const std::string& localIp() const { return m_localIp; }
+
+    // Ends a subscription of this connection.
+    void end(natsSubscription* subscription);
+    // The library may still be looking at a subscription that has ended: its memory goes only once
+    // the server has answered, or with the connection. Waits for the server.
+    void freeEnded();
 
 private:
     natsConnection* const m_connection;
     const std::chrono::milliseconds m_drain;
     jsCtx* m_jetStream = nullptr;
+    std::string m_serverUrl;
+    std::string m_localIp;
+    std::mutex m_mutex;
+    std::vector<natsSubscription*> m_ended;
 };
 
 using SessionPtr = std::shared_ptr<Session>;
@@ -92,6 +107,7 @@ public:
 
     // Null while there is no connection.
     SessionPtr session() const;
+    bool isConnected() const;
 
     void noteMessage() { m_errors = 0; }            // the connection is alive
     void checkIfStale();                            // in the background

@@ -246,31 +246,19 @@ void MessagingController::replyError(const Message& request, quint32 code, const
 
 bool MessagingController::isConnected() const
 {
-    const SessionPtr session = d->connection->session();
-    return session && session->isConnected();
+    return d->connection->isConnected();
 }
 
 std::string MessagingController::connectedServer() const
 {
     const SessionPtr session = d->connection->session();
-    return session && session->isConnected() ? session->serverUrl() : std::string();
+    return session ? session->serverUrl() : std::string();
 }
 
 std::string MessagingController::getLocalIP() const
 {
     const SessionPtr session = d->connection->session();
-    if (!session)
-        return {};
-    char* ip = nullptr;
-    int port = 0;
-    const natsStatus status = natsConnection_GetLocalIPAndPort(session->connection(), &ip, &port);
-    if (status != NATS_OK) {
-        logMessage(kLogFatal, "MessagingController::getLocalIP() failed with %1", natsText(status));
-        return {};
-    }
-    std::string text = ip;
-    free(ip);
-    return text;
+    return session ? session->localIp() : std::string();
 }
 
 void MessagingController::connectStatusChanged(QObject* receiver,

@@ -12,6 +12,7 @@ namespace {
 
 constexpr int64_t kWatchWaitMs = 500; // how soon a watch notices that its connection was replaced
 constexpr auto kWatchRetry = 1s;
+constexpr int64_t kWatchEndMs = 1000;
 
 template <typename... Values>
 std::logic_error failure(const char* text, const Values&... values)
@@ -165,6 +166,9 @@ void KeyValueReader::followOnce(const QByteArray& key, const Changed& changed)
         if (const NatsEntry entry(next); entry)
             changed(kvEntry_Key(next), valueOf(next));
     }
+    // As with all subscriptions: its memory may go only after the server's answer.
+    kvWatcher_Stop(created);
+    natsConnection_FlushTimeout(bucket.session->connection(), kWatchEndMs);
     logMessage(kLogInfo, "[NATS] Stop watching key '%1' (watcher destroyed)", key);
 }
 

@@ -63,9 +63,23 @@ struct Subscriptions::Registration {
     std::recursive_mutex delivery;
     Subscription* target; // null once destroyed
 
-    std::mutex mutex;
-    natsSubscription* active = nullptr;
-    SessionPtr session; // keeps the connection while the subscription exists
+    std::mutex mutex; // guards `active`
+    struct Active {
+        SessionPtr session; // null when there is none
+        natsSubscription* subscription = nullptr;
+
+        void end() const
+        {
+            if (session)
+                session->end(subscription);
+        }
+    } active;
+
+    bool isActive()
+    {
+        const std::lock_guard lock(mutex);
+        return active.session != nullptr;
+    }
 
     void forgetTarget()
     {
@@ -73,39 +87,26 @@ struct Subscriptions::Registration {
         target = nullptr;
     }
 
-    void drop()
+    SessionPtr drop()
     {
-        natsSubscription* old = nullptr;
-        SessionPtr oldSession;
+        Active old;
         {
             const std::lock_guard lock(mutex);
             std::swap(old, active);
-            oldSession.swap(session);
         }
-        end(old);
+        old.end();
+        return old.session;
     }
 
     // Takes the new subscription unless another thread was faster or the connection is an old one.
-    void activate(natsSubscription* created, const SessionPtr& on, const Current& current)
+    void activate(Active next, const Current& current)
     {
         {
             const std::lock_guard lock(mutex);
-            if (on == current() && !isActiveOn(on)) {
-                std::swap(active, created);
-                session = on;
-            }
+            if (next.session == current() && next.session != active.session)
+                std::swap(active, next);
         }
-        end(created);
-    }
-
-    bool isActiveOn(const SessionPtr& some) const { return active && session == some; }
-
-    static void end(natsSubscription* subscription)
-    {
-        if (!subscription)
-            return;
-        natsSubscription_Unsubscribe(subscription);
-        natsSubscription_Destroy(subscription);
+        next.end();
     }
 
     void deliver(natsMsg* message);
@@ -131,11 +132,7 @@ void Subscriptions::Registration::deliver(natsMsg* library)
     if (owner->hasEnded)
         return refuse(library);
     owner->received();
-    SessionPtr current;
-    {
-        const std::lock_guard lock(mutex);
-        current = session;
-    }
+    const SessionPtr current = owner->current();
     try {
         const Message prepared = owner->prepare(message);
         const std::lock_guard lock(delivery);
@@ -206,18 +203,14 @@ void Subscriptions::resubscribeAll(const SessionPtr& session)
     auto all = registrations();
     std::erase_if(all, [&](const RegistrationPtr& registration) {
         const std::lock_guard lock(registration->mutex);
-        return registration->isActiveOn(session);
+        return registration->active.session == session;
     });
     // The server must have heard of the end of the old ones: a durable consumer serves one at a
     // time.
     SessionPtr old;
     for (const RegistrationPtr& registration : all) {
-        {
-            const std::lock_guard lock(registration->mutex);
-            if (registration->session)
-                old = registration->session;
-        }
-        registration->drop();
+        if (SessionPtr left = registration->drop())
+            old = std::move(left);
     }
     if (old && old->isConnected())
         natsConnection_FlushTimeout(old->connection(), 1000);
@@ -230,11 +223,8 @@ void Subscriptions::retryFailed()
     if (!m_shared->current())
         return;
     for (const RegistrationPtr& registration : registrations()) {
-        {
-            const std::lock_guard lock(registration->mutex);
-            if (registration->active)
-                continue;
-        }
+        if (registration->isActive())
+            continue;
         const Subject& subject = registration->subject;
         logMessage(kLogInfo,
                    "[NATS] Trying to subscribe again to subject '%1', stream: %2, consumer: %3",
@@ -311,7 +301,7 @@ void Subscriptions::subscribe(const RegistrationPtr& registration)
     }
     natsSubscription_SetOnCompleteCB(
         created, [](void* held) { delete static_cast<RegistrationPtr*>(held); }, closure);
-    registration->activate(created, session, m_shared->current);
+    registration->activate({session, created}, m_shared->current);
     // Its owner may have destroyed it meanwhile.
     const std::lock_guard lock(registration->delivery);
     if (!registration->target)

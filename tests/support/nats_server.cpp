@@ -66,6 +66,7 @@ msg::nats::Intervals NatsServer::quickIntervals()
     intervals.subscriptionRetry = 500ms;
     intervals.publishRetry = 200ms;
     intervals.drain = 300ms;
+    intervals.consumerAckWait = 2s;
     return intervals;
 }
 
