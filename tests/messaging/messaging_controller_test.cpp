@@ -130,9 +130,8 @@ TEST(Messaging, AnswersRequestsAndRefusesThemAtOnce)
         return answer;
     };
 
-    // Without a handler nobody is believed.
-    ASSERT_TRUE(waitFor([&] { return ask("one").data.contains("No responders"); }));
     host->setSecurityHandler(std::make_unique<PlainServerSecurity>());
+    ASSERT_TRUE(waitFor([&] { return ask("ready?").data == "answer to ready?"; }));
     for (const auto& c : cases) {
         const msg::Message answer = ask(c.question);
         EXPECT_TRUE(answer.data.contains(c.answer))
@@ -142,6 +141,9 @@ TEST(Messaging, AnswersRequestsAndRefusesThemAtOnce)
         }
     }
     EXPECT_EQ(ignored, 2); // a connection that works is worth a second question
+    // Without a handler nobody is believed.
+    host->setSecurityHandler(std::unique_ptr<PlainServerSecurity>());
+    EXPECT_TRUE(ask("one").data.contains("No responders"));
 }
 
 TEST(Messaging, LosesNothingOfAStreamWhileTheServerIsAway)
@@ -232,7 +234,7 @@ TEST(Messaging, PrefersTheFirstServerThatAnswers)
     for (const NatsServer* server : {&frozen, &booster, &main})
         configuration.add_servers(server->configuration().servers(0));
     auto intervals = NatsServer::quickIntervals();
-    intervals.connect = intervals.connectToBooster = std::chrono::milliseconds(500);
+    intervals.connectToBooster = intervals.connect;
     intervals.boosterCheck = std::chrono::milliseconds(500);
     MessagingController controller(nullptr, intervals);
     controller.configureClientConnection(configuration);

@@ -44,7 +44,11 @@ public:
     void createStream(const char* stream, const char* subject) const;
 
 private:
-    void signal(int number) { kill(pid_t(m_process.processId()), number); }
+    void signal(int number)
+    {
+        if (const pid_t id = pid_t(m_process.processId())) // 0 would be the whole process group
+            kill(id, number);
+    }
 
     const std::shared_ptr<TestCa> m_ca;
     QTemporaryDir m_folder;

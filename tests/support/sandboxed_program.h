@@ -64,7 +64,11 @@ public:
         return waitFor([&] { return log().contains(text); }, timeoutMs);
     }
 
-    void signal(int number) { kill(pid_t(m_process.processId()), number); }
+    void signal(int number)
+    {
+        if (const pid_t id = pid_t(m_process.processId())) // 0 would be the whole process group
+            kill(id, number);
+    }
     bool waitForEnd(int timeoutMs = 30000) { return m_process.waitForFinished(timeoutMs); }
     // The exit code, or minus the signal that ended it.
     int exitCode() const

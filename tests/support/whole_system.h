@@ -50,7 +50,11 @@ public:
 
     QByteArray log() const;
     bool waitForLog(const QByteArray& text, int timeoutMs = 30000);
-    void signal(int number) { kill(pid_t(m_process.processId()), number); }
+    void signal(int number)
+    {
+        if (const pid_t id = pid_t(m_process.processId())) // 0 would be the whole process group
+            kill(id, number);
+    }
     // The exit code, minus the signal that ended it, or -1000 when it goes on running.
     int waitForEnd(int timeoutMs = 30000);
 
