@@ -82,9 +82,15 @@ TEST_F(Schema, MovesFilesetsWithTheirGroup)
 
 TEST_F(Schema, NeverDrawsAnIdThatWasGivenExplicitly)
 {
-    database.run("INSERT INTO admin.user_clone_group (id, type) VALUES (1500, 24), (1200, 24)");
-    EXPECT_EQ(database.read("INSERT INTO admin.user_clone_group (type) VALUES (24) RETURNING id"),
-              "1501");
+    const auto nextAfter = [&](const char* ids) {
+        database.run(
+            QString(
+                "INSERT INTO admin.user_clone_group (id, type) SELECT unnest('%1'::bigint[]), 24")
+                .arg(ids));
+        return database.read("INSERT INTO admin.user_clone_group (type) VALUES (24) RETURNING id");
+    };
+    EXPECT_EQ(nextAfter("{1000}"), "1001") << "the first that the sequence would have given";
+    EXPECT_EQ(nextAfter("{1500, 1200}"), "1501");
 }
 
 TEST_F(Schema, RaisesEventsForTheAdminServer)
@@ -110,6 +116,17 @@ TEST_F(Schema, RaisesTheExtractionSequenceButNeverLowersIt)
                          .arg(id));
         return database.read("SELECT nextval('admin.ldap_extract_tmp_id_seq')");
     };
+    EXPECT_EQ(nextAfterEntry(1), "2");
     EXPECT_EQ(nextAfterEntry(5), "6");
     EXPECT_EQ(nextAfterEntry(3), "7");
+}
+
+TEST_F(Schema, TakesTheExtractionOverWithAllItsColumns)
+{
+    database.run(
+        "INSERT INTO admin.ldap_extract_tmp (server_id, type, dn) VALUES (1, 5, 'dc=a');"
+        "INSERT INTO admin.ldap_extract SELECT * FROM admin.ldap_extract_tmp;"
+        "INSERT INTO admin.ldap_extract (id, server_id, type, dn) VALUES (2, 1, 5, 'dc=a')");
+    EXPECT_EQ(database.read("SELECT count(DISTINCT to_jsonb(e) - 'id') FROM admin.ldap_extract e"),
+              "1");
 }

@@ -325,7 +325,8 @@ CREATE INDEX ON admin.ldap_extract_tmp (server_id, dn);
 CREATE INDEX ON admin.ldap_extract_tmp (parent_id, original_id, server_id);
 CREATE INDEX ON admin.ldap_extract_tmp (parent_id, dn, server_id, type);
 
-CREATE TABLE admin.ldap_extract (LIKE admin.ldap_extract_tmp, PRIMARY KEY (id));
+CREATE TABLE admin.ldap_extract (LIKE admin.ldap_extract_tmp INCLUDING DEFAULTS, PRIMARY KEY (id));
+ALTER TABLE admin.ldap_extract ALTER id DROP DEFAULT;
 CREATE INDEX ON admin.ldap_extract (parent_id);
 
 ---------------------------------------------------------------------------------------------------
@@ -500,14 +501,15 @@ $$;
 CREATE FUNCTION admin.reset_ldap_extract_tmp_number_fountain() RETURNS void LANGUAGE sql AS $$
     SELECT setval('admin.ldap_extract_tmp_id_seq', highest.id)
     FROM (SELECT max(id) AS id FROM admin.ldap_extract_tmp) highest, admin.ldap_extract_tmp_id_seq s
-    WHERE highest.id > s.last_value
+    WHERE highest.id >= s.last_value + s.is_called::integer
 $$;
 
 ---------------------------------------------------------------------------------------------------
 -- Triggers: the size and file count of revisions
 --
--- Batch operations switch these off by name and do the sums themselves. Inserts and deletes are
--- counted once a statement, so that a fileset of a hundred thousand files takes one update.
+-- Batch operations switch these off by name and do the sums themselves. Files are counted once a
+-- statement: each update of a revision takes longer than the one before it in the same transaction,
+-- and a fileset can have a hundred thousand files.
 
 CREATE FUNCTION admin.count_new_files() RETURNS trigger LANGUAGE plpgsql AS $$
 BEGIN
@@ -536,19 +538,23 @@ CREATE TRIGGER trigger_delete_file_in_fileset AFTER DELETE ON admin.file
     REFERENCING OLD TABLE AS old_files
     FOR EACH STATEMENT EXECUTE FUNCTION admin.count_deleted_files();
 
-CREATE FUNCTION admin.count_changed_file() RETURNS trigger LANGUAGE plpgsql AS $$
+CREATE FUNCTION admin.count_changed_files() RETURNS trigger LANGUAGE plpgsql AS $$
 BEGIN
-    UPDATE admin.fileset_revision
-    SET count = count - 1, size = size - OLD.data_fork_size - OLD.resource_fork_size
-    WHERE id = OLD.fileset_revision_id;
-    UPDATE admin.fileset_revision
-    SET count = count + 1, size = size + NEW.data_fork_size + NEW.resource_fork_size
-    WHERE id = NEW.fileset_revision_id;
+    UPDATE admin.fileset_revision r
+    SET count = r.count + f.count, size = r.size + f.size
+    FROM (SELECT fileset_revision_id, sum(files) AS count, sum(bytes) AS size
+          FROM (SELECT fileset_revision_id, 1 AS files, data_fork_size + resource_fork_size AS bytes
+                FROM new_files
+                UNION ALL
+                SELECT fileset_revision_id, -1, -data_fork_size - resource_fork_size
+                FROM old_files) changes
+          GROUP BY fileset_revision_id HAVING sum(files) <> 0 OR sum(bytes) <> 0) f
+    WHERE r.id = f.fileset_revision_id;
     RETURN NULL;
 END $$;
-CREATE TRIGGER trigger_update_file_in_fileset
-    AFTER UPDATE OF fileset_revision_id, data_fork_size, resource_fork_size ON admin.file
-    FOR EACH ROW EXECUTE FUNCTION admin.count_changed_file();
+CREATE TRIGGER trigger_update_file_in_fileset AFTER UPDATE ON admin.file
+    REFERENCING OLD TABLE AS old_files NEW TABLE AS new_files
+    FOR EACH STATEMENT EXECUTE FUNCTION admin.count_changed_files();
 
 ---------------------------------------------------------------------------------------------------
 -- Triggers: the paths of the trees, which permissions on whole subtrees are found by
@@ -612,10 +618,10 @@ CREATE TRIGGER move_subtree AFTER UPDATE OF parent_id ON admin.fileset_clone_gro
 -- sequence, a later item would draw the same one.
 CREATE FUNCTION admin.pass_explicit_client_id() RETURNS trigger LANGUAGE plpgsql AS $$
 BEGIN
-    IF NEW.id > (SELECT last_value FROM admin.user_clone_group_id_seq) THEN
+    IF NEW.id >= (SELECT last_value + is_called::integer FROM admin.user_clone_group_id_seq) THEN
         PERFORM pg_advisory_xact_lock('admin.user_clone_group_id_seq'::regclass::bigint);
         PERFORM setval('admin.user_clone_group_id_seq', NEW.id)
-        FROM admin.user_clone_group_id_seq WHERE last_value < NEW.id;
+        FROM admin.user_clone_group_id_seq WHERE NEW.id >= last_value + is_called::integer;
     END IF;
     RETURN NULL;
 END $$;
