@@ -1,6 +1,7 @@
 #include "runtime/db/query.h"
 #include "runtime/db/transaction.h"
 #include "support/database.h"
+#include "support/wait_for.h"
 
 #include <gmock/gmock.h>
 
@@ -41,7 +42,6 @@ private:
     qint64 m_start;
 };
 
-// Both ends of the pooler keep connections of their own; what must not grow is ours.
 int openSockets()
 {
     int count = 0;
@@ -135,9 +135,10 @@ TEST_P(LostDatabase, PooledTasksGiveTheirConnectionsBack)
 {
     TestDatabase database(GetParam());
     const int before = openSockets();
+    constexpr int kThreads = 4;
     std::atomic<int> sum = 0;
     std::vector<std::thread> workers;
-    for (int i = 0; i < 4; ++i) {
+    for (int i = 0; i < kThreads; ++i) {
         workers.emplace_back([&] {
             for (int task = 0; task < 50; ++task) {
                 sum += DatabaseQuery(database.connection(), "SELECT 1").scalarInt();
@@ -150,6 +151,9 @@ TEST_P(LostDatabase, PooledTasksGiveTheirConnectionsBack)
         worker.join();
     EXPECT_EQ(sum, 200);
     EXPECT_EQ(openSockets(), before);
+    // The pooler keeps its own for those who come next, but needs no more than were busy at once.
+    const int kept = GetParam() == TestDatabase::Direct ? 0 : kThreads;
+    EXPECT_TRUE(waitFor([&] { return database.connectionCount() <= kept; }));
 }
 
 TEST(DatabaseStart, TakesTheConnectionThatTheThreadHas)
@@ -176,9 +180,7 @@ TEST(DatabaseStart, AQueryOutlivesTheReleaseOfItsConnection)
         EXPECT_EQ(query.scalarInt(), 1);
         EXPECT_EQ(database.connectionCount(), 1);
     }
-    for (int i = 0; i < 100 && database.connectionCount() > 0; ++i)
-        QThread::msleep(20);
-    EXPECT_EQ(database.connectionCount(), 0);
+    EXPECT_TRUE(waitFor([&] { return database.connectionCount() == 0; }));
 }
 
 TEST(DatabasePort, FollowsTheEnvironment)

@@ -89,7 +89,8 @@ TEST_P(DatabaseLayer, NullIsWhatIsAbsentAndNothingElse)
     DatabaseQuery query(
         connection,
         "INSERT INTO item VALUES (1, ?, ?, ?, ?, ?) RETURNING name, flag, number, data, at");
-    query.bindValues(QString(), QVariant(), QVariant(), QByteArray(), QDateTime());
+    query.bindValues(QString(), QVariant(), QVariant(QMetaType::fromType<int>()), QByteArray(),
+                     QDateTime());
     ASSERT_TRUE(query.next());
     EXPECT_FALSE(query.isNull(0));
     EXPECT_FALSE(query.isNull(3));

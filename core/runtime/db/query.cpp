@@ -12,10 +12,9 @@ struct WireValue {
 
 WireValue toWire(const QVariant& value)
 {
-    switch (value.typeId()) {
-    case QMetaType::UnknownType:
-    case QMetaType::Nullptr:
+    if (value.isNull())
         return {{}, false, true};
+    switch (value.typeId()) {
     case QMetaType::Bool:
         return {value.toBool() ? "1" : "0"};
     case QMetaType::Int:

@@ -6,8 +6,7 @@
 //         folders.insert(query.valueUInt(0), query.valueString(1));
 //
 // Placeholders are "?" or ":name". A "?" is an operator of jsonb when a literal, another
-// placeholder,
-// "|" or "&" follows it, and wherever the statement has named placeholders.
+// placeholder, "|" or "&" follows it, and wherever the statement has named placeholders.
 //
 // How values travel: QVariant() and invalid dates are NULL; a text is a text, also an empty or null
 // one, and ends at its first U+0000, which PostgreSQL can't hold; a QByteArray is bytes; a bool
@@ -144,7 +143,6 @@ public:
     QString execScalarString(const QString& text);
 
 private:
-    void bindAt(size_t index, const QVariant& value);
     void requireRow(bool found) const;
 
     bool m_prepared = false;
