@@ -27,15 +27,16 @@ bool isEncryptedName(const QString& name)
            std::end(kEncryptedNames);
 }
 
-// Random bytes sometimes parse as a message, but hardly ever as one that holds nothing unknown.
+// Random bytes sometimes parse as a message, but hardly ever as one that is mostly known fields.
+// Some unknown ones are no surprise: other versions of the system have written these values too.
 template <typename Message>
-bool isExactly(const QByteArray& bytes)
+bool isMostly(const QByteArray& bytes)
 {
     Message message;
     if (!readProtobufFromByteArray(message, bytes))
         return false;
     message.DiscardUnknownFields();
-    return message.ByteSizeLong() == size_t(bytes.size());
+    return 2 * message.ByteSizeLong() >= size_t(bytes.size());
 }
 
 // Whether the bytes are the readable value of that name. Every 256th value that is decrypted with a
@@ -43,9 +44,9 @@ bool isExactly(const QByteArray& bytes)
 bool isPlainValue(const QString& name, const QByteArray& bytes)
 {
     if (name == setting_keys::kMdmServerConfiguration)
-        return isExactly<gpb_server::MdmServerConfiguration>(bytes);
-    return isExactly<gpb_server::DjangoServerData>(bytes) ||
-           isExactly<gpb_server::DjangoServerDataList>(bytes);
+        return isMostly<gpb_server::MdmServerConfiguration>(bytes);
+    return isMostly<gpb_server::DjangoServerData>(bytes) ||
+           isMostly<gpb_server::DjangoServerDataList>(bytes);
 }
 
 std::optional<QByteArray> tryDecrypt(const QString& keyFile, const QString& name,

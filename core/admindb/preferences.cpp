@@ -205,9 +205,11 @@ gpb_server::Preferences getPreferences(const ZT::DatabaseConnectionPtr& connecti
             preferences.set_enable_ai_chatbot(values.number(kEnableAiChatbot).value_or(1) == 1);
             preferences.set_booster_upgrade_deadline(
                 values.number(kBoosterUpgradeDeadline).value_or(kDefaultBoosterUpgradeDeadline));
-            if (const QByteArray* value = values.find(kVppv2NotificationsStatus))
-                (void)readProtobufFromByteArray(*preferences.mutable_vppv2_notifications_status(),
-                                                *value);
+            // Incomplete, it would make the whole message unreadable for consoles.
+            if (const QByteArray* value = values.find(kVppv2NotificationsStatus);
+                value && !readProtobufFromByteArray(
+                             *preferences.mutable_vppv2_notifications_status(), *value))
+                preferences.clear_vppv2_notifications_status();
             return preferences;
         },
         "DB_Preferences::getPreferences() error while fetching prefs, reason = %1");

@@ -47,11 +47,18 @@ protected:
         return pair.value;
     }
     std::string mdmHost() { return DB_Preferences::getMdmConfiguration(connection()).host(); }
-    void storeMdmHost(const char* host)
+    // With a field that this version doesn't know any more.
+    static QByteArray mdmConfiguration(const char* host)
     {
         gpb_server::MdmServerConfiguration mdm;
         mdm.set_host(host);
-        DB_Preferences::setConfiguration(connection(), "mdm_server_configuration", mdm);
+        mdm.mutable_unknown_fields()->AddVarint(2, 20443);
+        return QByteArray::fromStdString(mdm.SerializeAsString());
+    }
+    void storeMdmHost(const char* host)
+    {
+        DB_Preferences::setConfiguration(connection(), "mdm_server_configuration",
+                                         mdmConfiguration(host));
     }
     void storeToken(const QByteArray& token)
     {
@@ -125,7 +132,8 @@ TEST_F(Preferences, ReadWhatOtherVersionsWrote)
         return;
     run("SELECT admin.atomic_upsert_preferences(1, 0, NULL, NULL, NULL, 0);"
         "INSERT INTO admin.name_value_pair (name, value) VALUES ('enable_ai_chatbot', 'abc'), "
-        "('preferences/client_upgrade_batch_size', ''), ('default_device_state', '77');"
+        "('preferences/client_upgrade_batch_size', ''), ('default_device_state', '77'), "
+        "('vppv2_notifications_status', '');"
         "INSERT INTO public.ios_preferences VALUES ('committed_auto_add_new_mobile_clients', "
         "'12'), "
         "('committed_auto_add_new_desktop_clients', NULL), ('auto_conflict_resolution_type', "
@@ -138,6 +146,7 @@ TEST_F(Preferences, ReadWhatOtherVersionsWrote)
     EXPECT_TRUE(preferences.enable_ai_chatbot());
     EXPECT_EQ(preferences.client_upgrade_batch_size(), 10);
     EXPECT_FALSE(preferences.has_default_device_state());
+    EXPECT_FALSE(preferences.has_vppv2_notifications_status()) << "it lacks a required field";
     EXPECT_EQ(preferences.committed_auto_add_new_mobile_clients(), 12u);
     EXPECT_FALSE(preferences.has_committed_auto_add_new_desktop_clients());
     EXPECT_FALSE(preferences.has_auto_conflict_resolution_type());
@@ -217,15 +226,13 @@ TEST_F(Preferences, AreEncryptedWhereTheyStillLieReadable)
     run("CREATE SCHEMA committed_7; CREATE SCHEMA committed_8;"
         "CREATE TABLE committed_7.name_value_pair (LIKE admin.name_value_pair);"
         "CREATE TABLE committed_8.name_value_pair (LIKE admin.name_value_pair);");
-    gpb_server::MdmServerConfiguration mdm;
-    mdm.set_host("mdm.example");
+    const QByteArray mdm = mdmConfiguration("mdm.example");
     for (const char* schema : {"admin", "committed_7", "committed_8"}) {
         ZT::DatabaseQuery query(connection(),
                                 QString("INSERT INTO %1.name_value_pair (id, name, value) "
                                         "VALUES (1, ?, ?), (2, ?, ?)")
                                     .arg(schema));
-        query.bindValues(QString("mdm_server_configuration"),
-                         QByteArray::fromStdString(mdm.SerializeAsString()),
+        query.bindValues(QString("mdm_server_configuration"), mdm,
                          QString("inventory_server_configuration"), QByteArray(16, '\xee'));
         query.exec();
     }
@@ -239,8 +246,7 @@ TEST_F(Preferences, AreEncryptedWhereTheyStillLieReadable)
         << "what is neither readable nor decrypts stays for the key that it belongs to";
     DB_NameValuePair copy;
     copy.getFromDB(connection(), "mdm_server_configuration", "committed_7");
-    EXPECT_EQ(decryptUsingDBEncryptionKeyFile(symmetricKeyFilePath("_7"), copy.value),
-              QByteArray::fromStdString(mdm.SerializeAsString()));
+    EXPECT_EQ(decryptUsingDBEncryptionKeyFile(symmetricKeyFilePath("_7"), copy.value), mdm);
     copy.getFromDB(connection(), "mdm_server_configuration", "committed_8");
     EXPECT_TRUE(copy.value.contains("mdm.example")) << "this copy has no key";
 }
