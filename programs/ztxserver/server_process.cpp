@@ -19,6 +19,7 @@
 #include "startup/process_startup.h"
 #include "transport/proxy_settings.h"
 #include "transport/server_identity.h"
+#include "transport/worker_pool.h"
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
 #include <QDir>
@@ -116,6 +117,7 @@ std::optional<int> startServerProcess(ZTServerApplication& application,
                                       const ServerOptions& options)
 {
     QDir::setCurrent(serverPaths().dataFolder);
+    WorkerThreadPool::adjustWorkerPoolSize(); // and the number of open files, for connections
     checkLogLevelFile();
 
     logMessage(kLogInfo, "ztxserver is launching. Version %1",

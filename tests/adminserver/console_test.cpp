@@ -289,6 +289,7 @@ TEST(AdminConsole, HoldsUpNothingWhileItIsIdle)
     const auto served = [&] { return server.process.log().count("[ZTS_MERGE_AUTO_UPDATES_FROM"); };
     const auto servedBefore = served();
     EXPECT_TRUE(waitFor([&] { return served() >= servedBefore + 2; }));
+    EXPECT_EQ(server.system.companion->requests("GET android/emm/ping_apps").size(), 1);
 
     // It is cut off after 30 seconds; its session goes on.
     QElapsedTimer clock;
