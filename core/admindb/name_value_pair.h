@@ -20,7 +20,8 @@ public:
     QByteArray decryptedValue() const;
     [[nodiscard]] bool parseValueInto(google::protobuf::MessageLite& message) const;
 
-    // Encrypt where the name asks for it. Throw DatabaseTextException when that fails.
+    // Encrypt where the name asks for it. Throw DatabaseTextException when that fails, and
+    // std::runtime_error when there is no key.
     void setValue(const QByteArray& plain);
     void setValue(const google::protobuf::MessageLite& message);
 
