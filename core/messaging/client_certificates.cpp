@@ -120,11 +120,6 @@ ClientCertificatePtr ClientCertificates::find(qint64 serial)
     return certificate;
 }
 
-ClientCertificatePtr ClientCertificates::readAgain(qint64 serial)
-{
-    return readRow(serial, true);
-}
-
 void ClientCertificates::onAdded(qint64 serial)
 {
     // The notice can be here before the row.

@@ -35,8 +35,6 @@ public:
     // Null for a certificate that isn't valid. What the database didn't know is looked for again
     // after a minute.
     ClientCertificatePtr find(qint64 serial);
-    // The same, with the row as it is now: a client that was removed and added has a new id.
-    ClientCertificatePtr readAgain(qint64 serial);
     // For notices. They only say where to look: anybody on the message bus can send them.
     void onAdded(qint64 serial);
     void onRevoked(qint64 serial);

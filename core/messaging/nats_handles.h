@@ -29,6 +29,7 @@ inline QString natsText(natsStatus status)
 // The library's last error on this thread, or the status' own text.
 inline QString natsErrorText(natsStatus status)
 {
-    const char* text = nats_GetLastError(nullptr);
-    return text && *text ? QString::fromUtf8(text) : natsText(status);
+    const QString text = QString::fromUtf8(nats_GetLastError(nullptr)).trimmed();
+    // Where there is nothing to say, it still names the line of its source: "(conn.c:2088):".
+    return text.isEmpty() || text.endsWith(QLatin1String("):")) ? natsText(status) : text;
 }

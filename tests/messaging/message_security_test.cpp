@@ -254,9 +254,9 @@ TEST_F(MessageSecurity, AsksTheDatabaseOnlyForWhatItDoesntKnow)
                     {}});
     EXPECT_TRUE(waitFor([&] { return certificates->find(serial("console")) == nullptr; }));
 
-    // Who asks again gets the row as it is.
+    // A notice for a certificate that is known already brings its new client.
     addRow("device", 11);
-    EXPECT_EQ(certificates->readAgain(serial("device"))->owner.id, 11u);
+    certificates->onAdded(serial("device"));
     EXPECT_EQ(certificates->find(serial("device"))->owner.id, 11u);
 }
 
