@@ -1,6 +1,7 @@
 #include "transport/request.h"
 
 #include "runtime/log.h"
+#include "runtime/platforms.h"
 
 #include <QAbstractSocket>
 #include <QtEndian>
@@ -10,8 +11,6 @@
 #include <stdexcept>
 
 namespace {
-
-constexpr char kPlatform = 'L';
 
 constexpr unsigned kDownload = kVersion2Reply | kSubTypeChecked | kWorkerPoolDownload;
 
@@ -266,7 +265,7 @@ void initReplyHeader(const BoosterRequest& request, BoosterReply& reply)
     reply.magic = request.magic;
     reply.type = request.type;
     reply.flag = 1;
-    reply.platform = kPlatform;
+    reply.platform = static_cast<char>(thisPlatformCode());
 }
 
 int replyVersionForRequest(const BoosterRequest& request)

@@ -81,8 +81,9 @@ bool Acceptor::listen(quint16 sslPort, quint16 highPriorityPort)
         logMessage(kLogFatal, "Can't listen on port %1: %2", port, server.errorString());
         return false;
     };
-    if (!listenOn(*m_sslServer, sslPort) || !listenOn(*m_prioritySslServer, highPriorityPort))
+    if (!listenOn(*m_sslServer, sslPort))
         return false;
+    listenOn(*m_prioritySslServer, highPriorityPort);
     checkNotifiers();
     return true;
 }

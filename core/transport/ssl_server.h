@@ -26,7 +26,8 @@ public:
              ZtFunctorBase* functor, QObject* parent = nullptr);
     ~Acceptor() override;
 
-    // On every address. Port 0 takes a free one.
+    // On every address; port 0 takes a free one. False when the normal port can't be had. The
+    // servers do without the high-priority one, after a line in the log.
     bool listen(quint16 sslPort, quint16 highPriorityPort);
     quint16 sslPort() const;
     quint16 highPriorityPort() const;
@@ -71,8 +72,8 @@ public:
     // Lives until the process is gone; shuts down with the application object.
     static SslServer& instance();
 
-    // Replaces what an earlier call has started. `functor` handles the requests of both ports.
-    // False, with a line in the log, when a port can't be had.
+    // Replaces what an earlier call has started, and listens as Acceptor::listen tells. `functor`
+    // handles the requests of both ports.
     [[nodiscard]] bool init(uint ioThreadCount, uint dedicatedHighPriorityIoThreadCount,
                             std::unique_ptr<ZtFunctorBase> functor, quint16 sslPort,
                             quint16 highPriorityPort, SslSocketMode mode = SslSocketMode::Usual);

@@ -92,6 +92,10 @@ TEST_F(SslServerTest, asks_for_a_certificate_of_its_ca)
         EXPECT_TRUE(waitFor([&] { return rejected() == refused; }));
     }
     expectNobodyIsLeft();
+    const Monitoring::Counter failures(
+        "connection_error_total", "",
+        {{"peer_address", ""}, {"host_name", ""}, {"error", "SslHandshakeFailedError"}});
+    EXPECT_GE(failures.value(), 3);
 }
 
 TEST_F(SslServerTest, judges_the_certificate_of_a_resumed_session)
@@ -326,21 +330,50 @@ TEST_F(SslServerTest, accepts_again_after_it_ran_out_of_files)
     }
 }
 
-TEST_F(SslServerTest, does_not_start_without_a_port_or_a_handler)
+TEST_F(SslServerTest, needs_its_normal_port_and_a_handler)
 {
-    EXPECT_FALSE(SslServer::instance().pauseAccepting(true));
+    struct Nothing : ZT::ZtFunctorBase {
+        int invoke(int, void*) override { return 0; }
+    };
+    SslServer& server = SslServer::instance();
     QTcpServer other;
     ASSERT_TRUE(other.listen());
-    const auto functor = [] {
-        struct Nothing : ZT::ZtFunctorBase {
-            int invoke(int, void*) override { return 0; }
-        };
-        return std::make_unique<Nothing>();
+    EXPECT_FALSE(server.pauseAccepting(true));
+    EXPECT_FALSE(server.init(1, 1, std::make_unique<Nothing>(), other.serverPort(), 0));
+    EXPECT_TRUE(server.init(1, 1, std::make_unique<Nothing>(), 0, other.serverPort()));
+    EXPECT_TRUE(server.pauseAccepting(true)); // one port listens, the other doesn't
+    EXPECT_TRUE(server.pauseAccepting(false));
+    EXPECT_FALSE(server.init(1, 1, nullptr, 0, 0));
+    EXPECT_NE(server.acceptor(), nullptr);
+    server.shutdown();
+}
+
+TEST(IOThreads, take_connections_by_descriptor_and_prefer_idle_ones)
+{
+    struct Case {
+        uint ordinary, dedicated;
+        std::vector<int> busy;
+        qintptr descriptor;
+        bool highPriority;
+        const char* thread; // null: the listener's own
     };
-    EXPECT_FALSE(SslServer::instance().init(1, 1, functor(), 0, other.serverPort()));
-    EXPECT_TRUE(SslServer::instance().pauseAccepting(true)); // one port listens, the other doesn't
-    EXPECT_TRUE(SslServer::instance().pauseAccepting(false));
-    EXPECT_FALSE(SslServer::instance().init(1, 1, nullptr, 0, 0));
-    EXPECT_NE(SslServer::instance().acceptor(), nullptr);
-    SslServer::instance().shutdown();
+    for (const Case& one : {
+             Case{1, 1, {}, 10, false, "IOThread_2"},
+             Case{1, 1, {}, 10, true, "IOThread_1"},
+             Case{1, 1, {2}, 10, false, "IOThread_2"}, // never a dedicated one
+             Case{1, 1, {1}, 10, true, "IOThread_2"},
+             Case{1, 1, {1, 2}, 10, true, "IOThread_1"},
+             Case{2, 0, {}, 10, false, "IOThread_1"},
+             Case{2, 0, {}, 11, false, "IOThread_2"},
+             Case{2, 0, {2}, 11, false, "IOThread_1"},
+             Case{2, 0, {}, 10, true, nullptr},
+             Case{0, 1, {}, 10, false, nullptr},
+             Case{0, 0, {}, 10, false, nullptr},
+         }) {
+        const ZT::IOThreadMgr threads(one.ordinary, one.dedicated, nullptr);
+        for (const int number : one.busy)
+            threads.threads()[static_cast<size_t>(number) - 1]->setBusy(true);
+        const ZT::IOThread* thread = threads.pickThread(one.descriptor, one.highPriority);
+        EXPECT_EQ(thread ? thread->objectName() : QString(), QString(one.thread));
+    }
 }
