@@ -15,7 +15,6 @@ namespace {
 
 constexpr int kBacklog = 512;
 constexpr int kRetryMs = 200;
-constexpr int kLongestPauseMs = 10 * 60 * 1000;
 
 void showListening(bool listening)
 {
@@ -136,7 +135,7 @@ void Acceptor::pauseAccepting(bool pause)
 {
     m_paused = pause;
     if (pause)
-        m_pauseTimer.start(kLongestPauseMs, this);
+        m_pauseTimer.start(socketTimes().longestPause, this);
     else
         m_pauseTimer.stop();
     m_prioritySslServer->setAccepting(!pause);

@@ -33,10 +33,11 @@ enum class SslSocketMode : qint32 {
 
 // In milliseconds. Tests shorten them before the first socket exists.
 struct SocketTimes {
-    int firstData = 5'000;     // from the accepted connection to its first byte
-    int wholeRequest = 30'000; // from a request's first byte to its last
-    int staleCheck = 60'000;   // how often a kept connection is looked at
-    int staleAfter = 120'000;  // how long it may be silent
+    int firstData = 5'000;      // from the accepted connection to its first byte
+    int wholeRequest = 30'000;  // from a request's first byte to its last
+    int staleCheck = 60'000;    // how often a kept connection is looked at
+    int staleAfter = 120'000;   // how long it may be silent
+    int longestPause = 600'000; // in accepting connections
 };
 SocketTimes& socketTimes();
 

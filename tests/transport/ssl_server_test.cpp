@@ -190,14 +190,23 @@ TEST_F(SslServerTest, gives_peers_another_chance_when_the_thread_was_busy)
     EXPECT_EQ(waiting.read(32), requestBytes("ZBHB"));
 }
 
-TEST_F(SslServerTest, refuses_a_request_that_announces_too_much)
+TEST_F(SslServerTest, limits_what_a_request_may_announce)
 {
-    const TlsServer server(echo);
+    const TlsServer server([](SslSocket*& socket) {
+        const QByteArray size = QByteArray::number(socket->bytesAvailable());
+        socket->writeRawData(size.constData(), size.size());
+        SslSocket::closeAndDeleteSocket(socket);
+    });
+    TlsPeer largest(server);
+    largest.send(requestBytes("Z2BL", 0, QByteArray(kMaxFrameSize, 'x')));
+    EXPECT_EQ(largest.read(8), QByteArray::number(kMaxFrameSize + BoosterRequest::kSize));
+
     QByteArray request = requestBytes("Z2BL");
     request.replace(24, 4, QByteArray::fromHex("04000001"));
     TlsPeer device(server);
     device.send(request);
     EXPECT_TRUE(device.isCutOff());
+    EXPECT_EQ(device.socket().bytesAvailable(), 0);
 }
 
 TEST_F(SslServerTest, serves_the_next_requests_of_a_kept_connection)
@@ -299,6 +308,13 @@ TEST_F(SslServerTest, stays_paused_until_it_is_told_otherwise)
     SslServer::instance().pauseAccepting(false);
     for (TlsPeer* peer : {&device, &urgent})
         EXPECT_EQ(peer->read(32), requestBytes("ZBHB"));
+
+    // Whoever paused may have gone.
+    ZT::socketTimes().longestPause = 100;
+    SslServer::instance().pauseAccepting(true);
+    TlsPeer later(server);
+    later.send(requestBytes("ZBHB"));
+    EXPECT_EQ(later.read(32), requestBytes("ZBHB"));
 }
 
 TEST_F(SslServerTest, accepts_again_after_it_ran_out_of_files)
