@@ -165,6 +165,12 @@ void Session::freeEnded()
     m_ended.insert(m_ended.end(), ended.begin(), ended.end());
 }
 
+void waitForClosingSessions(std::chrono::milliseconds timeout)
+{
+    for (auto waited = 0ms; waited < timeout && closingSessions > 0; waited += 10ms)
+        std::this_thread::sleep_for(10ms);
+}
+
 struct Connection::Attempt {
     SessionPtr session; // null when it failed
     natsStatus status = NATS_ERR;
@@ -205,13 +211,9 @@ void Connection::shutDown()
     }
     m_wake.notify_all();
     m_thread.join();
-    {
-        SessionPtr last;
-        const std::lock_guard lock(m_mutex);
-        last.swap(m_session);
-    }
-    for (auto waited = 0ms; waited < m_intervals.drain + 1s && closingSessions > 0; waited += 10ms)
-        std::this_thread::sleep_for(10ms);
+    SessionPtr last;
+    const std::lock_guard lock(m_mutex);
+    last.swap(m_session);
 }
 
 void Connection::configure(const ConnectionSettings& settings)
@@ -459,6 +461,9 @@ void Connection::install(const SessionPtr& session)
         m_session.swap(old);
         m_lost = false;
     }
+    // Lost already, before anybody could tell whose connection it was.
+    if (!session->isConnected())
+        onStatus(session->connection(), reinterpret_cast<void*>(m_id));
     m_retryAt = Clock::time_point::max();
     m_retryDelay = m_intervals.firstRetry;
     logMessage(kLogInfo, "[%1] Successfully connected to NATS: %2", "applyConnectAttempt",
@@ -514,11 +519,12 @@ void Connection::onClosed(natsConnection* connection, void* id)
 
 void Connection::onStatus(natsConnection* connection, void* id)
 {
+    if (natsConnection_Status(connection) == NATS_CONN_STATUS_CONNECTED)
+        return;
     withLiving(id, [connection](Connection& self) {
         {
             const std::lock_guard lock(self.m_mutex);
-            if (!self.m_session || self.m_session->connection() != connection ||
-                self.m_session->isConnected())
+            if (!self.m_session || self.m_session->connection() != connection)
                 return;
             self.m_lost = true;
         }
@@ -529,13 +535,13 @@ void Connection::onStatus(natsConnection* connection, void* id)
 void Connection::onError(natsConnection* connection, natsSubscription* subscription,
                          natsStatus status, void* id)
 {
+    const QString address = localAddress(connection);
     withLiving(id, [&](Connection& self) {
         const SessionPtr current = self.session();
         const int count = ++self.m_errors;
         logMessage(kLogWarn,
                    "[NATS] Error #%1 on connection %2 subscription %3 - %4: %5 (current conn %6)",
-                   count, localAddress(connection),
-                   subscription ? natsSubscription_GetSubject(subscription) : "",
+                   count, address, subscription ? natsSubscription_GetSubject(subscription) : "",
                    subscription ? natsSubscription_GetID(subscription) : 0, natsText(status),
                    current && current->connection() == connection);
         self.checkIfStale();

@@ -87,6 +87,9 @@ private:
 
 using SessionPtr = std::shared_ptr<Session>;
 
+// For the end of the process: what was sent last is to arrive.
+void waitForClosingSessions(std::chrono::milliseconds timeout);
+
 class Connection {
 public:
     struct Callbacks { // called on the connection's thread

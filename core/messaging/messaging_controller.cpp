@@ -38,9 +38,7 @@ ConnectionSettings toSettings(const gpb_server::NatsConfiguration& configuration
 
 struct MessagingController::Private {
     explicit Private(MessagingController& self, const Intervals& intervals)
-        : subscriptions(
-              intervals.consumerAckWait, [this](const Message& m) { return prepareIncoming(m); },
-              [this] { connection->noteMessage(); }, [this] { return connection->session(); }),
+        : farewell{intervals.drain + std::chrono::seconds(1)},
           connection(std::make_shared<Connection>(
               intervals, Connection::Callbacks{
                              [this, &self](const SessionPtr& session) {
@@ -52,6 +50,9 @@ struct MessagingController::Private {
                              },
                              [&self] { emit self.statusChanged(NATS_CONN_STATUS_DISCONNECTED); },
                              [this] { subscriptions.retryFailed(); }})),
+          subscriptions(
+              intervals.consumerAckWait, [this](const Message& m) { return prepareIncoming(m); },
+              [this] { connection->noteMessage(); }, [this] { return connection->session(); }),
           publisher(*connection, intervals)
     {}
 
@@ -92,23 +93,29 @@ struct MessagingController::Private {
         return session;
     }
 
+    // First, so that it goes last.
+    const struct Farewell {
+        std::chrono::milliseconds timeout;
+        ~Farewell() { waitForClosingSessions(timeout); }
+    } farewell;
+
     std::mutex mutex; // guards what follows; never held while calling out
     gpb_server::NatsConfiguration configuration;
     std::shared_ptr<ServerMessageSecurityHandlerBase> serverSecurity;
     std::shared_ptr<ClientMessageSecurityHandlerBase> deviceSecurity;
     QHash<QByteArray, QRegularExpression> encrypted;
 
-    // Ends the connection's thread before the subscriptions that it calls; key/value readers may
-    // hold the connection longer.
-    struct EndOfConnection {
+    // The connection's thread, which calls the subscriptions, ends before them; the connection
+    // itself, which they ask, after them. Key/value readers may hold it longer.
+    struct EndOfThread {
         void operator()(std::shared_ptr<Connection>* connection) const
         {
             (*connection)->shutDown();
         }
     };
-    Subscriptions subscriptions;
     std::shared_ptr<Connection> connection;
-    const std::unique_ptr<std::shared_ptr<Connection>, EndOfConnection> end{&connection};
+    Subscriptions subscriptions;
+    const std::unique_ptr<std::shared_ptr<Connection>, EndOfThread> end{&connection};
     Publisher publisher;
 };
 
@@ -252,7 +259,7 @@ bool MessagingController::isConnected() const
 std::string MessagingController::connectedServer() const
 {
     const SessionPtr session = d->connection->session();
-    return session ? session->serverUrl() : std::string();
+    return session && isConnected() ? session->serverUrl() : std::string();
 }
 
 std::string MessagingController::getLocalIP() const

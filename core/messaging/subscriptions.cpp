@@ -11,6 +11,69 @@ namespace {
 
 constexpr int64_t kConsumerInactiveNs = 2592000000000000; // 30 days
 
+natsSubscription* listenToSubject(const Session& session, const Subject& subject,
+                                  natsMsgHandler onMessage, void* closure)
+{
+    natsSubscription* created = nullptr;
+    const natsStatus status = natsConnection_Subscribe(
+        &created, session.connection(), subject.subject.constData(), onMessage, closure);
+    if (status != NATS_OK)
+        logMessage(kLogFatal, "[NATS] Error Subscribing to subject <%1>: %2", subject.subject,
+                   natsText(status));
+    return created;
+}
+
+// Made by hand and bound by name: a consumer that the subscription makes itself is deleted with it,
+// and the messages of an interruption would be lost.
+bool addConsumer(const Session& session, const Subject& subject, std::chrono::nanoseconds ackWait)
+{
+    const QByteArray deliverSubject = subject.stream + "_ds_" + subject.consumer;
+    jsConsumerConfig config;
+    jsConsumerConfig_Init(&config);
+    config.Durable = subject.consumer.constData();
+    config.DeliverSubject = deliverSubject.constData();
+    config.AckPolicy = js_AckExplicit;
+    config.AckWait = ackWait.count();
+    config.InactiveThreshold = kConsumerInactiveNs;
+    if (!subject.subject.isEmpty())
+        config.FilterSubject = subject.subject.constData();
+    jsErrCode jsError = jsErrCode(0);
+    const natsStatus status = js_AddConsumer(
+        nullptr, session.jetStream(), subject.stream.constData(), &config, nullptr, &jsError);
+    if (status != NATS_OK)
+        logMessage(kLogFatal, "[%1] Error creating consumer in stream: %2, jerr = %3",
+                   "natsSubscribe", natsErrorText(status), jsError);
+    return status == NATS_OK;
+}
+
+natsSubscription* listenToStream(const Session& session, const Subject& subject,
+                                 std::chrono::nanoseconds ackWait, natsMsgHandler onMessage,
+                                 void* closure)
+{
+    const bool isDurable = !subject.consumer.isEmpty();
+    if (!session.jetStream() || (isDurable && !addConsumer(session, subject, ackWait)))
+        return nullptr;
+    jsSubOptions options;
+    jsSubOptions_Init(&options);
+    options.Stream = subject.stream.constData();
+    if (isDurable)
+        options.Consumer = subject.consumer.constData();
+    const char* listened = subject.subject.constData();
+    if (subject.subject.isEmpty())
+        listened = isDurable ? nullptr : ">"; // a durable consumer says itself what it delivers
+    natsSubscription* created = nullptr;
+    jsErrCode jsError = jsErrCode(0);
+    const natsStatus status = js_Subscribe(&created, session.jetStream(), listened, onMessage,
+                                           closure, nullptr, &options, &jsError);
+    if (status != NATS_OK)
+        logMessage(kLogFatal,
+                   "[NATS] js_Subscribe failed to subject '%1' stream %2 consumer %3, ns: %4, "
+                   "status text: %5, lastError: %6, jerr %7",
+                   subject.subject, subject.stream, subject.consumer, status, natsText(status),
+                   natsErrorText(status), jsError);
+    return created;
+}
+
 } // namespace
 
 void answerWithHeader(const SessionPtr& session, const QByteArray& replySubject, const char* name,
@@ -247,54 +310,10 @@ void Subscriptions::subscribe(const RegistrationPtr& registration)
         kept->deliver(message);
     };
 
-    natsSubscription* created = nullptr;
-    if (subject.stream.isEmpty()) {
-        const natsStatus status = natsConnection_Subscribe(
-            &created, session->connection(), subject.subject.constData(), onMessage, closure);
-        if (status != NATS_OK)
-            logMessage(kLogFatal, "[NATS] Error Subscribing to subject <%1>: %2", subject.subject,
-                       natsText(status));
-    } else if (session->jetStream()) {
-        jsSubOptions options;
-        jsSubOptions_Init(&options);
-        options.Stream = subject.stream.constData();
-        const QByteArray deliverSubject = subject.stream + "_ds_" + subject.consumer;
-        jsErrCode jsError = jsErrCode(0);
-        natsStatus status = NATS_OK;
-        if (!subject.consumer.isEmpty()) {
-            // Made by hand and bound by name: a consumer that the subscription makes itself is
-            // deleted with it, and the messages of an interruption would be lost.
-            jsConsumerConfig config;
-            jsConsumerConfig_Init(&config);
-            config.Durable = subject.consumer.constData();
-            config.DeliverSubject = deliverSubject.constData();
-            config.AckPolicy = js_AckExplicit;
-            config.AckWait = std::chrono::nanoseconds(m_shared->ackWait).count();
-            config.InactiveThreshold = kConsumerInactiveNs;
-            if (!subject.subject.isEmpty())
-                config.FilterSubject = subject.subject.constData();
-            status = js_AddConsumer(nullptr, session->jetStream(), subject.stream.constData(),
-                                    &config, nullptr, &jsError);
-            if (status != NATS_OK)
-                logMessage(kLogFatal, "[%1] Error creating consumer in stream: %2, jerr = %3",
-                           "natsSubscribe", natsErrorText(status), jsError);
-            options.Consumer = subject.consumer.constData();
-        }
-        if (status == NATS_OK) {
-            const char* listened = subject.subject.isEmpty() ? ">" : subject.subject.constData();
-            if (!subject.consumer.isEmpty() && subject.subject.isEmpty())
-                listened = nullptr; // the consumer says what it delivers
-            status = js_Subscribe(&created, session->jetStream(), listened, onMessage, closure,
-                                  nullptr, &options, &jsError);
-            if (status != NATS_OK)
-                logMessage(
-                    kLogFatal,
-                    "[NATS] js_Subscribe failed to subject '%1' stream %2 consumer %3, ns: %4, "
-                    "status text: %5, lastError: %6, jerr %7",
-                    subject.subject, subject.stream, subject.consumer, status, natsText(status),
-                    natsErrorText(status), jsError);
-        }
-    }
+    natsSubscription* const created =
+        subject.stream.isEmpty()
+            ? listenToSubject(*session, subject, onMessage, closure)
+            : listenToStream(*session, subject, m_shared->ackWait, onMessage, closure);
     if (!created) {
         delete closure;
         return;
