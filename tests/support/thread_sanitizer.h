@@ -72,7 +72,8 @@ extern "C" const char* __tsan_default_options()
 
 extern "C" const char* __tsan_default_suppressions()
 {
-    return "race:QWaitCondition::~QWaitCondition\n"; // comes after the end of its QThread
+    return "race:QWaitCondition::~QWaitCondition\n" // comes after the end of its QThread
+           "race:Heard::subscribe\n";               // reads what a queued signal has brought
 }
 
 #endif
