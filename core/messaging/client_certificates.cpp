@@ -9,6 +9,9 @@
 
 #include <openssl/x509.h>
 
+#include <future>
+#include <thread>
+
 namespace msg {
 
 using namespace std::chrono_literals;
@@ -17,6 +20,7 @@ using Clock = ClientCertificate::Clock;
 namespace {
 
 constexpr auto kRetryRow = 1min;
+constexpr auto kLongestWait = 2s;
 constexpr qsizetype kMaxUnknown = 10000;
 
 const char* const kValidCertificates =
@@ -111,7 +115,7 @@ ClientCertificatePtr ClientCertificates::find(qint64 serial)
         if (unknown != m_unknown.constEnd() && Clock::now() < *unknown)
             return nullptr;
     }
-    const ClientCertificatePtr certificate = readRow(serial, true);
+    const ClientCertificatePtr certificate = readSoon(serial);
     if (certificate)
         logMessage(kLogInfo,
                    "Messaging::ServerMessageSecurityHandler: loaded cert with serial %1 for ucgid "
@@ -135,6 +139,29 @@ void ClientCertificates::onRevoked(qint64 serial)
     const std::unique_lock lock(m_mutex);
     ++m_changes;
     m_items.remove(serial);
+}
+
+ClientCertificatePtr ClientCertificates::readSoon(qint64 serial)
+{
+    if (m_overdue > 0)
+        return nullptr;
+    enum State { Running, Done, Abandoned };
+    const auto state = std::make_shared<std::atomic<State>>(Running);
+    std::packaged_task<ClientCertificatePtr()> query([self = shared_from_this(), serial, state] {
+        const ClientCertificatePtr certificate = self->readRow(serial, true);
+        if (state->exchange(Done) == Abandoned)
+            --self->m_overdue;
+        return certificate;
+    });
+    std::future<ClientCertificatePtr> result = query.get_future();
+    std::thread(std::move(query)).detach();
+    if (result.wait_for(kLongestWait) == std::future_status::ready)
+        return result.get();
+    ++m_overdue;
+    if (state->exchange(Abandoned) != Done)
+        return nullptr;
+    --m_overdue;
+    return result.get();
 }
 
 ClientCertificatePtr ClientCertificates::readRow(qint64 serial, bool rememberMissing)

@@ -10,7 +10,9 @@
 
 #include <QHash>
 
+#include <atomic>
 #include <chrono>
+#include <memory>
 #include <shared_mutex>
 
 namespace msg {
@@ -27,13 +29,15 @@ struct ClientCertificate {
 
 using ClientCertificatePtr = std::shared_ptr<const ClientCertificate>;
 
-class ClientCertificates {
+// Always held by a std::shared_ptr: a query can outlast whoever asked for it.
+class ClientCertificates : public std::enable_shared_from_this<ClientCertificates> {
 public:
     // Database exceptions pass.
     explicit ClientCertificates(const QByteArray& serverKeyPem);
 
     // Null for a certificate that isn't valid. What the database didn't know is looked for again
-    // after a minute.
+    // after a minute. Waits for a query for two seconds at most, and not at all while another one
+    // is overdue: those whose certificates are known stand in the same queue.
     ClientCertificatePtr find(qint64 serial);
     // For notices. They only say where to look: anybody on the message bus can send them.
     void onAdded(qint64 serial);
@@ -46,7 +50,10 @@ public:
 private:
     using Items = QHash<qint64, ClientCertificatePtr>;
 
+    ClientCertificatePtr readSoon(qint64 serial);
     ClientCertificatePtr readRow(qint64 serial, bool rememberMissing);
+
+    std::atomic<int> m_overdue{0}; // queries that nobody waits for any more
 
     std::shared_mutex m_mutex; // guards what follows; never held during a query or a key agreement
     QByteArray m_serverKeyPem;

@@ -260,6 +260,34 @@ TEST_F(MessageSecurity, AsksTheDatabaseOnlyForWhatItDoesntKnow)
     EXPECT_EQ(certificates->find(serial("device"))->owner.id, 11u);
 }
 
+TEST(ClientCertificates, AreKnownWhileTheDatabaseIsAway)
+{
+    TestCa ca;
+    DatabaseServer server;
+    TestDatabase database(TestDatabase::Pooled, server);
+    const auto addRow = [&](const QString& name) {
+        const qint64 serial = serialNumberToInt64(ca.certificate(name));
+        database.run(
+            QString("INSERT INTO ztauth_clientcertificate (serial_number, pem_data, usage) VALUES "
+                    "(%1, '%2', 0)")
+                .arg(QString::number(serial), QString(ca.read(name + ".crt"))));
+        return serial;
+    };
+    const qint64 known = addRow("device");
+    const auto certificates = std::make_shared<msg::ClientCertificates>(ca.read("nats_server.key"));
+    const qint64 added = addRow("console");
+    server.stop();
+    QElapsedTimer clock;
+    clock.start();
+    for (int i = 0; i < 20; ++i) {
+        EXPECT_EQ(certificates->find(added), nullptr);
+        EXPECT_NE(certificates->find(known), nullptr);
+    }
+    EXPECT_LT(clock.elapsed(), 4000); // one wait of two seconds
+    server.start();
+    EXPECT_TRUE(waitFor([&] { return certificates->find(added) != nullptr; }));
+}
+
 TEST(NatsCertificateFiles, AreTakenOverOnceTheyBelongTogether)
 {
     if (!inOwnFolders())

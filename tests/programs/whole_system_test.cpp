@@ -64,6 +64,8 @@ TEST(WholeSystem, TheClientServerGoesOnAfterItsDatabaseWasAway)
     WholeSystem system;
     ServerProcess server("-s");
     ASSERT_TRUE(server.waitForLog(kServing));
+    // Devices can encrypt from here on.
+    EXPECT_TRUE(server.waitForLog("public key for client request/reply stored in K/V bucket"));
     system.database.killConnections();
     // A changed model makes the next second's checks exchange data.
     const auto notifier = std::make_unique<msg::nats::MessagingController>(nullptr);
