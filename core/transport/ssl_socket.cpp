@@ -149,6 +149,7 @@ void SslSocket::setKeepAfterTimeout(bool keep)
 void SslSocket::setStaleCheck(bool on)
 {
     m_staleCheck = on;
+    m_lastActivity.start();
     if (on)
         m_staleTimer.start(socketTimes().staleCheck, this);
 }
@@ -262,6 +263,10 @@ void SslSocket::timerEvent(QTimerEvent* event)
             m_staleTimer.stop();
         else if (!m_handling && m_lastActivity.hasExpired(socketTimes().staleAfter))
             closeForTimeout();
+    } else if (event->timerId() == m_answerTimer.timerId()) {
+        const qint64 left = bytesToWrite() + encryptedBytesToWrite();
+        if (left >= std::exchange(m_answerLeft, left))
+            abort(); // which deletes the socket
     } else {
         QSslSocket::timerEvent(event);
     }
@@ -289,9 +294,15 @@ void SslSocket::closeAndDeleteSocket(SslSocket*& socket)
                    addressOf(socket), socket->socketDescriptor());
     socket->m_functor = nullptr;
     socket->disconnect();
-    // Bytes that didn't leave in time are given up, but a peer that took them all learns that
+    const bool complete = !socket->bytesToWrite() && !socket->encryptedBytesToWrite();
+    if (!complete && socket->m_handling && IOThread::current() &&
+        socket->state() == ConnectedState) {
+        std::exchange(socket, nullptr)->finishAnswer();
+        return;
+    }
+    // Elsewhere bytes that didn't leave in time are given up. A peer that took them all learns that
     // nothing is missing.
-    if (socket->isEncrypted() && !socket->bytesToWrite() && !socket->encryptedBytesToWrite()) {
+    if (complete && socket->isEncrypted()) {
         socket->disconnectFromHost();
         if (socket->state() != UnconnectedState)
             socket->waitForDisconnected(kGoodByeMs);
@@ -299,6 +310,16 @@ void SslSocket::closeAndDeleteSocket(SslSocket*& socket)
     socket->close();
     socket->deleteLater();
     socket = nullptr;
+}
+
+// Closes when the peer has taken everything, or nothing for too long.
+void SslSocket::finishAnswer()
+{
+    m_staleTimer.stop();
+    m_answerLeft = bytesToWrite() + encryptedBytesToWrite();
+    m_answerTimer.start(socketTimes().slowReader, this);
+    connect(this, &QSslSocket::disconnected, this, &QObject::deleteLater);
+    disconnectFromHost();
 }
 
 void SslSocket::removeDataOnChannelFinished()
@@ -342,13 +363,6 @@ void SslSocket::handleEncrypted()
     logMessage(kLogTrace, "SslSocket::handleEncrypted");
 }
 
-void SslSocket::connectToHost(const QString& host, quint16 port, OpenMode mode,
-                              NetworkLayerProtocol protocol)
-{
-    m_lastActivity.start();
-    QSslSocket::connectToHost(host, port, mode, protocol);
-}
-
 bool SslSocket::waitForReadyRead(int msecs)
 {
     for (int steps = std::max(msecs / 1000, 1); msecs == -1 || steps > 0; --steps) {
@@ -362,6 +376,11 @@ bool SslSocket::waitForReadyRead(int msecs)
 
 bool SslSocket::waitForBytesWritten(int msecs)
 {
+    if (m_handling && IOThread::current()) {
+        flush();
+        if (bytesToWrite() + encryptedBytesToWrite() <= kMaxFrameSize)
+            return state() == ConnectedState;
+    }
     while (bytesToWrite() > 0 || encryptedBytesToWrite() > 0) {
         if (!QSslSocket::waitForBytesWritten(msecs))
             return false;

@@ -37,6 +37,7 @@ struct SocketTimes {
     int wholeRequest = 30'000;  // from a request's first byte to its last
     int staleCheck = 60'000;    // how often a kept connection is looked at
     int staleAfter = 120'000;   // how long it may be silent
+    int slowReader = 30'000;    // how long a peer may take nothing of its answer
     int longestPause = 600'000; // in accepting connections
 };
 SocketTimes& socketTimes();
@@ -85,12 +86,12 @@ public:
     // Waits in steps of a second, so that a process that is asked to quit isn't held up. -1 waits
     // as long as the connection lasts.
     bool waitForReadyRead(int msecs) override;
-    // Until nothing is left, neither plain nor encrypted.
+    // Until nothing is left, neither plain nor encrypted. A request handler on an IO thread doesn't
+    // wait: a slow reader would hold up all the others. The event loop sends what is left.
     bool waitForBytesWritten(int msecs) override;
-    void connectToHost(const QString& host, quint16 port, OpenMode mode = ReadWrite,
-                       NetworkLayerProtocol protocol = AnyIPProtocol) override;
 
-    // Says good-bye to the peer, forgets all receivers and leaves `socket` null.
+    // Says good-bye to the peer, forgets all receivers and leaves `socket` null. What a handler has
+    // answered still reaches a slow reader.
     static void closeAndDeleteSocket(SslSocket*& socket);
 
 signals:
@@ -105,6 +106,7 @@ private:
     void handleRequest();
     void waitForRequest(int msecs);
     void closeForTimeout();
+    void finishAnswer();
     void handleSocketError(QAbstractSocket::SocketError error);
     void closeSocketAfterError();
     void handleEncrypted();
@@ -124,6 +126,9 @@ private:
     bool m_requestBegun = false;
     qint64 m_busyBefore = 0; // the thread's busy time when the timer started
     bool m_extended = false;
+
+    QBasicTimer m_answerTimer;
+    qint64 m_answerLeft = 0; // when the timer last fired
 
     bool m_staleCheck = false;
     QBasicTimer m_staleTimer;

@@ -3,6 +3,7 @@
 // side has one thread; the rounds alternate, so that both see the same machine.
 #include "runtime/text.h"
 #include "support/tls_server.h"
+#include "transport/worker_pool.h"
 
 #include <QEventLoop>
 #include <QFile>
@@ -220,14 +221,17 @@ http {
 
 void compareBulk(SSL_CTX* context)
 {
-    const TlsServer server([](SslSocket*& socket) {
+    WorkerThreadPool::setRequestHandler([](ServerWorkItemNetwork& item) {
         const QByteArray chunk(512 * 1024, 'x');
-        socket->readAll();
         for (qint64 sent = 0; sent < kBulkSize; sent += chunk.size()) {
-            if (socket->writeRawData(chunk.constData(), chunk.size()) != chunk.size())
+            if (item.socket->writeRawData(chunk.constData(), chunk.size()) != chunk.size())
                 break;
         }
-        SslSocket::closeAndDeleteSocket(socket);
+    });
+    const TlsServer server([](SslSocket*& socket) {
+        BoosterRequest request;
+        readBoosterRequest(*socket, request);
+        (void)dispatchRequestToWorkerPool(request, socket);
     });
     QFile file(TlsServer::ca().path("bulk"));
     file.open(QIODevice::WriteOnly);
@@ -239,7 +243,7 @@ void compareBulk(SSL_CTX* context)
                             port);
     compare(
         "one long answer", "openssl s_server", "MiB/s",
-        [&] { return mebibytesPerSecond(context, server.port(), requestBytes("ZBHB")); },
+        [&] { return mebibytesPerSecond(context, server.port(), requestBytes("dlFI", 'D')); },
         [&] { return mebibytesPerSecond(context, port, "GET /bulk HTTP/1.0\r\n\r\n"); });
 }
 

@@ -156,6 +156,39 @@ TEST_F(SslServerTest, lets_slow_peers_delay_nobody)
     expectNobodyIsLeft();
 }
 
+TEST_F(SslServerTest, lets_slow_readers_delay_nobody)
+{
+    ZT::socketTimes().slowReader = 1500;
+    const QByteArray answer(20'000'000, 'x');
+    const TlsServer server([&](SslSocket*& socket) {
+        BoosterRequest request;
+        readBoosterRequest(*socket, request);
+        socket->write(BoosterReply(request));
+        if (request.type == BR_SERVER_SEND_TICKLE) {
+            EXPECT_EQ(socket->writeRawData(answer.constData(), answer.size()), answer.size());
+        }
+        SslSocket::closeAndDeleteSocket(socket);
+    });
+    TlsPeer slow(server), stuck(server);
+    for (TlsPeer* peer : {&slow, &stuck}) {
+        peer->socket().setReadBufferSize(20);
+        peer->send(requestBytes("ZTtk"));
+        ASSERT_TRUE(waitFor([&] { return peer->socket().bytesAvailable() == 20; }));
+    }
+    QElapsedTimer clock;
+    clock.start();
+    TlsPeer device(server);
+    device.send(requestBytes("ZBHB"));
+    EXPECT_EQ(device.read(20).size(), 20);
+    EXPECT_LT(clock.elapsed(), 1000);
+
+    slow.socket().setReadBufferSize(0);
+    EXPECT_EQ(slow.read(20).size(), 20);
+    EXPECT_TRUE(slow.read(answer.size()) == answer);
+    EXPECT_TRUE(slow.isCutOff());
+    expectNobodyIsLeft(); // the stuck one was given up
+}
+
 TEST_F(SslServerTest, gives_up_on_silent_peers)
 {
     ZT::socketTimes().firstData = 300;
