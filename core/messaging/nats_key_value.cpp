@@ -49,6 +49,8 @@ Bucket::Open Bucket::open()
             status = js_CreateKeyValue(&store, session->jetStream(), &config);
         }
     }
+    if (m_ifMissing == IfMissing::Create && !(session && session->jetStream()))
+        throw std::logic_error("KeyValueWriter cannot be initialized without a Jetstream context.");
     if (status != NATS_OK && m_ifMissing == IfMissing::Create)
         throw failure("Error opening the key/value store %1: %2, %3", m_name, natsText(status),
                       natsErrorText(status));
