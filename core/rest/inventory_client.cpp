@@ -80,10 +80,11 @@ void InventoryClient::onReportMetadataReceived(const NetworkReply& reply)
         return onMetadataFailed(kReportDefinition, reply);
     rebuildReportMetadata(answer.toList());
     m_isFetchingMetadata = false;
-    if (m_isMetadataWanted) // something has changed in the meantime
+    // Also when something has changed in the meantime: a service that is asked again faster than it
+    // answers would never be ready.
+    emit buildMetadataFinished();
+    if (m_isMetadataWanted)
         buildMetadata();
-    else
-        emit buildMetadataFinished();
 }
 
 void InventoryClient::onMetadataFailed(const char* what, const NetworkReply& reply)

@@ -107,6 +107,17 @@ TEST_F(InventoryService, IsAskedAgainUntilItHasDescribedItself)
     EXPECT_EQ(fieldTypeRegistry().size(), 1);
 }
 
+TEST_F(InventoryService, IsReadyAlthoughItIsConfiguredFasterThanItAnswers)
+{
+    ASSERT_TRUE(isFilledTimes(1));
+    companion.change("GET inv/*", {{"delay", 0.2}});
+    QTimer impatience;
+    QObject::connect(&impatience, &QTimer::timeout, &client,
+                     [&] { client.configure("localhost", companion.port(), "secret", true); });
+    impatience.start(50);
+    EXPECT_TRUE(isFilledTimes(2));
+}
+
 TEST_F(InventoryService, AnswersLargeQueries)
 {
     constexpr int kRows = 100'000;
