@@ -5,6 +5,8 @@
 #include "support/database.h"
 #include "support/wait_for.h"
 
+#include <QUuid>
+
 #include <gtest/gtest.h>
 
 #include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
@@ -132,6 +134,19 @@ TEST_F(ServerCache, KeepsLogonsWhenTheConnectionIsLostInACycle)
     });
     sync();
     EXPECT_EQ(addressOf(1), kAddress);
+}
+
+TEST_F(ServerCache, OneLogonThatTheDatabaseRefusesHoldsUpNoOther)
+{
+    sync();
+    QByteArray tooLongForItsIndex; // and it can't be compressed
+    for (int i = 0; i < 500; ++i)
+        tooLongForItsIndex += QUuid::createUuid().toRfc4122().toHex();
+    ASSERT_TRUE(logOn(device("Lab-2", tooLongForItsIndex)));
+    ASSERT_TRUE(logOn(device("Lab-1", "M1")));
+    sync();
+    EXPECT_EQ(addressOf(1), kAddress);
+    EXPECT_EQ(addressOf(2), "0");
 }
 
 TEST_F(ServerCache, KeepsTheLatestReportsWhileCyclesComeAndFail)

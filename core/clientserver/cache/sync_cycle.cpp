@@ -2,8 +2,8 @@
 #include "admindb/kiosk.h"
 #include "admindb/model_info.h"
 #include "clientserver/cache/server_db_cache.h"
+#include "runtime/db/attempt.h"
 #include "runtime/db/database_mgr.h"
-#include "runtime/db/query.h"
 
 #include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
 
@@ -53,12 +53,26 @@ void writeLogons(const ZT::DatabaseConnectionPtr& connection,
     if (logons.empty())
         return;
     const auto rows = currentRows(connection, logons);
-    for (const auto& [name, user] : logons) {
+    const auto write = [&](const DB_User& user) {
         const auto row = rows.find(user.id);
         if (row != rows.end() && row->second == user.ucg_id)
             dbUserUpdateStatusForPrimaryKey(connection, user.id, true, user.ucg_id, user.ip_address,
                                             user.platform, user.free_root_space, 0,
                                             user.unique_machine_id);
+    };
+    const auto writeAll = [&] {
+        for (const auto& [name, user] : logons)
+            write(user);
+    };
+    if (ZT::attempt(connection, writeAll, "Writing the logons one by one, since not all pass: %1"))
+        return;
+    // What the database refuses it would refuse in every cycle, and everything else with it.
+    for (const auto& [name, user] : logons) {
+        if (connection->serverTransaction() == ZT::DatabaseConnection::ServerTransaction::None)
+            return; // lost: the next cycle has them all again
+        (void)ZT::attempt(
+            connection, [&] { write(user); }, "The logon of client %1 can't be written: %2",
+            user.ucg_id);
     }
 }
 
