@@ -13,6 +13,8 @@
 
 #include <QThreadPool>
 
+#include <shared_mutex>
+
 namespace {
 
 struct RequestHandler {
@@ -92,15 +94,20 @@ Outcome guarded(const char* road, quint32 code, const Work& work)
 class ClientRequestService : public QObject {
 public:
     explicit ClientRequestService(msg::MessagingControllerBase& controller)
-        : m_subscription(msg::makeSubscription({{}, {}, nats_subjects::kClientServerClientRequest}))
+        : m_subscription(
+              msg::makeSubscription({{}, {}, nats_subjects::kClientServerClientRequest})),
+          m_serving(std::make_shared<Serving>())
     {
         controller.addEncryptedSubject(nats_subjects::kClientServerClientRequest);
         // Not by way of the main thread, which waits for the database at times.
         connect(
             m_subscription.get(), &msg::Subscription::messageReceived, m_subscription.get(),
-            [&controller](const msg::Message& message) {
-                QThreadPool::globalInstance()->start(
-                    [message, &controller] { handleClientRequest(message, &controller); });
+            [&controller, serving = m_serving](const msg::Message& message) {
+                QThreadPool::globalInstance()->start([message, &controller, serving] {
+                    const std::shared_lock lock(serving->mutex);
+                    if (!serving->hasEnded)
+                        handleClientRequest(message, &controller);
+                });
             },
             Qt::DirectConnection);
         controller.subscribeTo(m_subscription.get());
@@ -108,11 +115,20 @@ public:
     ~ClientRequestService() override
     {
         m_subscription.reset();
-        QThreadPool::globalInstance()->waitForDone();
+        m_serving->hasEnded = true;
+        const std::unique_lock lock(m_serving->mutex);
     }
 
 private:
+    // Requests in progress hold the lock shared; those that still wait for a thread find that it is
+    // over. The pool has other work as well, which may wait for a service for a minute.
+    struct Serving {
+        std::shared_mutex mutex;
+        std::atomic<bool> hasEnded{false};
+    };
+
     std::unique_ptr<msg::Subscription> m_subscription;
+    const std::shared_ptr<Serving> m_serving;
 };
 
 void startDownload(const BoosterRequest& request, ZT::SslSocket* socket)
@@ -146,8 +162,8 @@ bool ZTServerHandleRequest(const BoosterRequest& request, RequestChannel& channe
 
 void serverHandleRequest(ZT::SslSocket* socket)
 {
-    const auto refuse = [&](const char* text, const auto&... values) {
-        logMessage(kLogFatal, text, __func__, values..., socket->socketId(),
+    const auto refuse = [&, name = __func__](const char* text, const auto&... values) {
+        logMessage(kLogFatal, text, name, values..., socket->socketId(),
                    socket->socketDescriptor());
         ZT::SslSocket::closeAndDeleteSocket(socket);
     };

@@ -115,7 +115,7 @@ void PeriodicChecks::run()
     }
     if (ZTServerApplication::instance()->restrictionManager().isLocked(kModelRevertKey)) {
         logMessage(kLogTrace, "[%1] Revert Model in progress, doing nothing",
-                   "handlePeriodicChecks");
+                   "void handlePeriodicChecks()");
         return;
     }
     if (reloadRequested.exchange(false)) {
