@@ -1,6 +1,7 @@
 #include "clientserver/client_process.h"
 
 #include "admindb/app_token.h"
+#include "admindb/client_rows.h"
 #include "admindb/client_updates.h"
 #include "admindb/model_info.h"
 #include "admindb/preferences.h"
@@ -40,6 +41,7 @@ namespace {
 
 constexpr int kStartFailed = 10;
 constexpr int kQuitExitCode = 100;
+constexpr int kLongestWaitForListsMs = 10'000;
 
 struct ListenerSettings {
     uint connections;
@@ -60,8 +62,47 @@ ListenerSettings readListenerSettings()
             settings->value("dedicatedHighPriorityIoThreadCount", 1).toUInt()};
 }
 
+// What belongs into the start and this version doesn't do yet, each where it will have its place.
+void notYet(const char* what)
+{
+    logMessage(kLogInfo, "Not part of this version: %1", what);
+}
+void followInventoryChanges()
+{
+    notYet("smart groups that follow the inventory");
+}
+void followUserNames()
+{
+    notYet("names of directory users");
+}
+void serveReinstallRequests()
+{
+    notYet("reinstalling filesets on request");
+}
+void enrolAnnouncedDevices()
+{
+    notYet("enrolling devices that a management service announces");
+}
+void retrieveExpressionData()
+{
+    notYet("data of mobile devices for smart groups");
+}
+void firstSmartGroupEvaluation()
+{
+    notYet("evaluating smart groups");
+}
+void serveBundleUploads()
+{
+    notYet("uploads of support bundles");
+}
+void serveSmartGroupRefreshes()
+{
+    notYet("refreshing smart groups on request");
+}
+
 // Whose certificates devices present, and which of them have been revoked.
-void judgeDevices(ZTServerApplication& application, msg::nats::MessagingController& controller)
+RevocationRefresh& judgeDevices(ZTServerApplication& application,
+                                msg::nats::MessagingController& controller)
 {
     installCrlDownload();
     auto* const revocations = new RevocationRefresh(std::chrono::seconds(30), &application);
@@ -84,6 +125,18 @@ void judgeDevices(ZTServerApplication& application, msg::nats::MessagingControll
     });
     msg::nats::subscribe(controller, {{}, {}, nats_subjects::kCrlChanged}, revocations,
                          [revocations](const msg::Message&) { revocations->refresh(); });
+    return *revocations;
+}
+
+// So that a revoked device finds the door closed from the first moment on. Where the lists don't
+// come, the server serves without them and goes on trying.
+void waitForRevocationLists(RevocationRefresh& revocations)
+{
+    QEventLoop loop;
+    QObject::connect(&revocations, &RevocationRefresh::finished, &loop, &QEventLoop::quit);
+    QTimer::singleShot(kLongestWaitForListsMs, &loop, &QEventLoop::quit);
+    if (!caForClients().isEmpty() && !hasRevocationLists())
+        loop.exec();
 }
 
 // Until the inventory service has described its data: nothing can be judged without. A value is the
@@ -128,10 +181,13 @@ std::optional<int> waitForInventory(const ZT::DatabaseConnectionPtr& connection)
     return std::nullopt;
 }
 
-// Smart groups have no evaluation yet: devices are served without them.
-void firstSmartGroupEvaluation()
+// Devices that have logged on before the restart and wait for a place in the model.
+void takeUpNewClients(const ZT::DatabaseConnectionPtr& connection)
 {
-    logMessage(kLogInfo, "Smart groups are not evaluated by this version");
+    if (!gPrefs()->has_committed_auto_add_new_desktop_clients())
+        return;
+    for (const auto& [name, user] : getAllNewUsersByName(connection))
+        ServerDBCache::instance().addNewClient(user);
 }
 
 void firstExchangeWithDatabase(const ZT::DatabaseConnectionPtr& connection)
@@ -139,7 +195,10 @@ void firstExchangeWithDatabase(const ZT::DatabaseConnectionPtr& connection)
     const qint64 began = QDateTime::currentSecsSinceEpoch();
     ZT::DatabaseTransaction transaction(QStringLiteral("Admin DB: Start of server process"),
                                         connection);
+    enrolAnnouncedDevices();
+    takeUpNewClients(connection);
     ServerDBCache::Cycle cycle = ServerDBCache::instance().syncData();
+    retrieveExpressionData();
     firstSmartGroupEvaluation();
     transaction.commit();
     cycle.committed();
@@ -164,6 +223,7 @@ void subscribeServing(ZTServerApplication& application, msg::nats::MessagingCont
     QObject* const requests = serveClientRequests(controller).release();
     QObject::connect(&application, &QCoreApplication::aboutToQuit, requests,
                      [requests] { delete requests; });
+    serveBundleUploads();
 
     on(nats_subjects::kServerUpdateModelStarted,
        [](const msg::Message&) { ZT::SslServer::instance().pauseAccepting(true); });
@@ -174,6 +234,7 @@ void subscribeServing(ZTServerApplication& application, msg::nats::MessagingCont
     on(nats_subjects::kServerMdmConfigChanged, [](const msg::Message&) {
         ServerDBCache::instance().applyPreferencesFromDatabase(ZT::DatabaseMgr::getConnection());
     });
+    serveSmartGroupRefreshes();
 }
 
 } // namespace
@@ -199,17 +260,21 @@ std::optional<int> startClientServer(ZTServerApplication& application,
 
     const ListenerSettings listener = readListenerSettings();
     logMessage(kLogInfo, "Zephtor Server process on encrypted port %1", clientServerPort());
-    logMessage(kLogDebug, "Zephtor Server revision: %1", currentVersionInfo().revision);
+    logMessage(kLogDebug, "Zephtorr Server revision: %1", currentVersionInfo().revision);
     initStatusModule(1, false, {});
     if (const auto exitCode = waitForInventory(connection))
         return exitCode;
     DjangoRestClient::connectStatusChanged(DashBoardClient::instance(),
                                            InventoryClient::instance());
+    followInventoryChanges();
 
+    followUserNames();
+    serveReinstallRequests();
     msg::nats::subscribe(controller, {{}, {}, nats_subjects::kAuthUserChanged}, &application,
                          [](const msg::Message&) { renewOwnToken(); });
-    judgeDevices(application, controller);
+    RevocationRefresh& revocations = judgeDevices(application, controller);
     firstExchangeWithDatabase(connection);
+    waitForRevocationLists(revocations);
 
     ZT::SslServer& server = ZT::SslServer::instance();
     server.setMaxConnections(listener.connections);

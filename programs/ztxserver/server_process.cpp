@@ -7,6 +7,7 @@
 #include "clientserver/web_service_link.h"
 #include "messaging/messaging_controller.h"
 #include "messaging/server_message_security.h"
+#include "rest/django_service.h"
 #include "rest/inventory_client.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/log.h"
@@ -103,8 +104,12 @@ std::optional<int> startMode(ZTServerApplication& application, Mode mode)
     new ServerIdentityFiles(serverCertificatePath(), serverKeyPath(), &application);
     msg::nats::MessagingController& controller = startMessaging(application, mode);
     checkVmOvercommitSettings();
-    if (mode == Mode::Server)
-        return startClientServer(application, controller);
+    if (mode == Mode::Server) {
+        const std::optional<int> exitCode = startClientServer(application, controller);
+        if (!exitCode)
+            emit ZT::DjangoService::instance().startHeartBeat();
+        return exitCode;
+    }
     if (!adminProcessMain(application, controller))
         return kStartFailed;
     setupWebServiceLink(application, ZT::DatabaseMgr::getConnection());

@@ -3,6 +3,7 @@
 #include "support/whole_system.h"
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
+#include <QTcpServer>
 #include <QTcpSocket>
 
 #include <gtest/gtest.h>
@@ -32,6 +33,14 @@ bool isListening(quint16 port)
     return socket.waitForConnected(1000);
 }
 
+std::unique_ptr<msg::nats::MessagingController> connectedNotifier()
+{
+    auto notifier = std::make_unique<msg::nats::MessagingController>(nullptr);
+    msg::nats::loadNatsConfiguration(*notifier, "test");
+    EXPECT_TRUE(waitFor([&] { return notifier->isConnected(); }));
+    return notifier;
+}
+
 } // namespace
 
 TEST(WholeSystem, TheClientServerOpensNoPortBeforeTheInventoryServiceAnswers)
@@ -57,6 +66,48 @@ TEST(WholeSystem, TheClientServerOpensNoPortBeforeTheInventoryServiceAnswers)
     EXPECT_EQ(server.waitForEnd(), 0);
 }
 
+TEST(WholeSystem, TheClientServerNeedsOnlyItsNormalPort)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    WholeSystem system;
+    QTcpServer other;
+    ASSERT_TRUE(other.listen(QHostAddress::Any, 20017));
+    {
+        ServerProcess server("-s");
+        EXPECT_EQ(server.waitForEnd(), 10);
+    }
+    other.close();
+    ASSERT_TRUE(other.listen(QHostAddress::Any, 20019));
+    ServerProcess server("-s");
+    EXPECT_TRUE(server.waitForLog("now listening"));
+    EXPECT_TRUE(server.log().contains("Can't listen on port 20019"));
+    EXPECT_TRUE(isListening(20017));
+}
+
+TEST(WholeSystem, TheClientServerKnowsWhoIsRevokedBeforeItListens)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    WholeSystem system;
+    system.companion->change("GET crl/*", {{"delay", 2}});
+    ServerProcess server("-s");
+    ASSERT_TRUE(server.waitForLog(kServing));
+    const QByteArray start = server.log();
+    EXPECT_TRUE(start.left(start.indexOf(kServing)).contains("CRL(s) updated"));
+    EXPECT_TRUE(waitFor([&] { return !system.companion->requests("GET api/health*").empty(); }));
+
+    // A service that doesn't answer doesn't keep the process from ending.
+    system.companion->change("GET crl/*", {{"delay", 60}});
+    const auto lists = [&] { return system.companion->requests("GET crl/*").size(); };
+    const auto before = lists();
+    const auto notifier = connectedNotifier();
+    notifier->publish({nats_subjects::kCrlChanged, "{}", nullptr, 0});
+    ASSERT_TRUE(waitFor([&] { return lists() > before; }));
+    server.signal(SIGTERM);
+    EXPECT_EQ(server.waitForEnd(10000), 0);
+}
+
 TEST(WholeSystem, TheClientServerGoesOnAfterItsDatabaseWasAway)
 {
     if (!inOwnFolders(Network::Own))
@@ -68,9 +119,7 @@ TEST(WholeSystem, TheClientServerGoesOnAfterItsDatabaseWasAway)
     EXPECT_TRUE(server.waitForLog("public key for client request/reply stored in K/V bucket"));
     system.database.killConnections();
     // A changed model makes the next second's checks exchange data.
-    const auto notifier = std::make_unique<msg::nats::MessagingController>(nullptr);
-    msg::nats::loadNatsConfiguration(*notifier, "test");
-    ASSERT_TRUE(waitFor([&] { return notifier->isConnected(); }));
+    const auto notifier = connectedNotifier();
     system.database.run("INSERT INTO admin.preferences (id, bandwidth_limit) VALUES (1, 77)");
     notifier->publish({nats_subjects::kServerUpdateModelFinished, "{}", nullptr, 0});
     EXPECT_TRUE(server.waitForLog("New Per-Client Bandwidth preference received; gMaxKBps = 77"));
