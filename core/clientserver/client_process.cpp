@@ -33,6 +33,7 @@
 #include "runtime/version.h"
 #include "transport/announce.h"
 #include "transport/ssl_server.h"
+#include "transport/worker_pool.h"
 
 #include <QDateTime>
 #include <QEventLoop>
@@ -90,6 +91,12 @@ void retrieveExpressionData()
 void firstSmartGroupEvaluation()
 {
     notYet("evaluating smart groups");
+}
+void serveDownloads()
+{
+    notYet("downloads");
+    // Their connections are closed without an answer.
+    WorkerThreadPool::setRequestHandler([](ServerWorkItemNetwork&) {});
 }
 void serveBundleUploads()
 {
@@ -276,6 +283,7 @@ std::optional<int> startClientServer(ZTServerApplication& application,
     firstExchangeWithDatabase(connection);
     waitForRevocationLists(revocations);
 
+    serveDownloads();
     ZT::SslServer& server = ZT::SslServer::instance();
     server.setMaxConnections(listener.connections);
     if (!server.init(listener.ioThreads, listener.highPriorityIoThreads,

@@ -47,7 +47,9 @@ RequestSender TlsChannel::sender() const
 void TlsChannel::startSession()
 {
     m_socket.setStaleCheck(true);
-    logMessage(kLogDebug, "persistent session established: socketId=%1", m_socket.socketId());
+    logMessage(kLogDebug,
+               "ZTBServerSessionInit: persistent session established: socketId=%1 bytesWritten=%2",
+               m_socket.socketId(), BoosterReply::kSizeVersion1);
 }
 
 NatsChannel::NatsChannel(const msg::Message& message) : m_message(message)

@@ -10,6 +10,7 @@
 namespace {
 
 constexpr int kLongestTryMs = 30'000;
+constexpr char kSyncData[] = "void ServerDBCache::syncData()"; // as the log has always named it
 
 QString idList(const std::unordered_set<ucgid_t>& ids)
 {
@@ -113,10 +114,10 @@ ServerDBCache::Cycle ServerDBCache::syncData()
     const unsigned flags = mayWait ? 0u : unsigned(ZT::DatabaseConnection::TryLock);
     const auto connection = ZT::DatabaseMgr::getConnection();
     if (!connection->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_SYNC_KEY, flags)) {
-        logMessage(kLogTrace, "%1 could not obtain lock, doing nothing", Q_FUNC_INFO);
+        logMessage(kLogTrace, "%1 could not obtain lock, doing nothing", kSyncData);
         return Cycle(nullptr);
     }
-    logMessage(kLogTrace, "%1 lock obtained, running syncdata. (Flags=%2)", Q_FUNC_INFO, flags);
+    logMessage(kLogTrace, "%1 lock obtained, running syncdata. (Flags=%2)", kSyncData, flags);
     m_lastSync.start();
 
     Cycle cycle(this);
