@@ -279,9 +279,9 @@ std::optional<int> startClientServer(ZTServerApplication& application,
     serveReinstallRequests();
     msg::nats::subscribe(controller, {{}, {}, nats_subjects::kAuthUserChanged}, &application,
                          [](const msg::Message&) { renewOwnToken(); });
-    RevocationRefresh& revocations = judgeDevices(application, controller);
     firstExchangeWithDatabase(connection);
-    waitForRevocationLists(revocations);
+    // The lists come from where the exchange has found the services.
+    waitForRevocationLists(judgeDevices(application, controller));
 
     serveDownloads();
     ZT::SslServer& server = ZT::SslServer::instance();

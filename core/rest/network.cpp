@@ -251,9 +251,9 @@ void NetworkManager::start(const QByteArray& verb, QNetworkRequest request, cons
             reply->abort();
     });
     limitSilence(reply, timeout);
+    wrapper->setParent(reply); // and goes with it, also when the process ends first
     connect(reply, &QNetworkReply::finished, wrapper, [=, this] {
         emit wrapper->finished(collectReply(*reply));
-        wrapper->deleteLater();
         reply->deleteLater();
         if (manager != m_quick && manager != m_slow)
             manager->deleteLater();
