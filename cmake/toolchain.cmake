@@ -19,6 +19,8 @@ if(ZEPHTOR_SANITIZE)
   add_link_options(-fsanitize=${ZEPHTOR_SANITIZE})
   if(ZEPHTOR_SANITIZE MATCHES thread)
     include_directories(BEFORE ${CMAKE_CURRENT_LIST_DIR}/thread-sanitizer)
+    # For the main.cpp of each program: tests run them, too.
+    set(main_program_options -include ${CMAKE_SOURCE_DIR}/tests/support/thread_sanitizer.h)
   endif()
 endif()
 

@@ -45,18 +45,24 @@ protected:
                      QString(ca->read(certificate + ".crt"))));
     }
 
-    // What the tool prints; "refused" when it gets no answer.
+    // What the tool prints; empty when it gets no answer.
     QByteArray run(const QStringList& road, const QStringList& request,
-                   const QString& identity = "device")
+                   const QString& identity = "device", const char* seconds = "10")
     {
         QProcess tool;
+        tool.setProcessChannelMode(QProcess::ForwardedErrorChannel);
         tool.start(buildPath("bin/ztdevice"),
                    road +
-                       QStringList{"--timeout", "1", "--identity", ca->path(identity), "--ca",
+                       QStringList{"--timeout", seconds, "--identity", ca->path(identity), "--ca",
                                    ca->path("ca_for_clients.crt")} +
                        request);
         EXPECT_TRUE(waitFor([&] { return tool.state() == QProcess::NotRunning; }));
-        return tool.exitCode() == 0 ? tool.readAllStandardOutput() : "refused";
+        return tool.exitCode() == 0 ? tool.readAllStandardOutput() : QByteArray();
+    }
+    // Some requests are refused by never being answered.
+    bool isRefused(const QStringList& road, const QStringList& request)
+    {
+        return run(road, request, "device", "1").isEmpty();
     }
 
     static QStringList logon(const QString& name, const QString& machineId)
@@ -82,11 +88,11 @@ TEST_F(DeviceTool, LogsOnOverTheMessageBus)
     const QString address = QString("localhost:%1").arg(bus.port());
 
     EXPECT_TRUE(run({"--nats", address, "--signed"}, {"ZKCL"}).contains("Utilities"));
-    EXPECT_EQ(run({"--nats", address, "--unsigned"}, {"ZKCL"}), "refused");
-    EXPECT_EQ(run({"--nats", address}, {"ZBHB"}), "refused");
+    EXPECT_TRUE(isRefused({"--nats", address, "--unsigned"}, {"ZKCL"}));
+    EXPECT_TRUE(isRefused({"--nats", address}, {"ZBHB"}));
     const QByteArray answer = run({"--nats", address}, logon("Lab-1", "test-device"));
     EXPECT_TRUE(answer.contains("\"last_user_id\": 101")) << answer.toStdString();
-    EXPECT_EQ(run({"--nats", address}, logon("Lab-2", "test-console")), "refused");
+    EXPECT_TRUE(isRefused({"--nats", address}, logon("Lab-2", "test-console")));
     EXPECT_TRUE(run({"--nats", address}, logon("Lab-2", "test-console"), "console")
                     .contains("\"last_user_id\": 102"));
 }
@@ -99,6 +105,6 @@ TEST_F(DeviceTool, LogsOnOverTls)
     const QByteArray answer = run(road, logon("Lab-1", "test-device") + QStringList("ZKCL"));
     EXPECT_TRUE(answer.contains("\"last_user_id\": 101")) << answer.toStdString();
     EXPECT_TRUE(answer.contains("Utilities")) << answer.toStdString();
-    EXPECT_EQ(run(road, logon("Lab-2", "test-console")), "refused");
+    EXPECT_TRUE(isRefused(road, logon("Lab-2", "test-console")));
     EXPECT_TRUE(run(road, {"ZBSI", "ZBHB", "ZTBg"}).contains("numFilesServed"));
 }

@@ -1,5 +1,6 @@
 // What the thread sanitizer has to be told about Qt, whose libraries aren't instrumented. Included
-// by the tests' main program alone.
+// by the file with main() alone: by that of the tests itself, by those of the programs through
+// their build.
 #pragma once
 
 #ifdef __SANITIZE_THREAD__
@@ -73,7 +74,8 @@ extern "C" const char* __tsan_default_options()
 extern "C" const char* __tsan_default_suppressions()
 {
     return "race:QWaitCondition::~QWaitCondition\n" // comes after the end of its QThread
-           "race:Heard::subscribe\n";               // reads what a queued signal has brought
+           "race:Heard::subscribe\n"                // reads what a queued signal has brought
+           "race:QtPrivate::QStaticSlotObject\n"; // connected on another thread, under a lock of Qt
 }
 
 #endif
