@@ -10,6 +10,18 @@ ucgid_t dbObjectsGetIDByName(const ZT::DatabaseConnectionPtr& connection, const 
     return query.nextULongLong();
 }
 
+std::unordered_set<QString> dbItemNames(const ZT::DatabaseConnectionPtr& connection)
+{
+    ZT::DatabaseQuery query(connection, "SELECT DISTINCT name FROM admin.user_clone_group "
+                                        "WHERE name IS NOT NULL");
+    query.exec();
+    std::unordered_set<QString> names;
+    names.reserve(size_t(query.size()));
+    while (query.next())
+        names.insert(query.valueString(0));
+    return names;
+}
+
 std::map<ucgid_t, gpb_server::UserClientGroupCloneData>
 dbUserClientsGroupsData(const ZT::DatabaseConnectionPtr& connection,
                         const std::unordered_set<ucgid_t>& ids)

@@ -325,6 +325,26 @@ TEST_F(ServerCache, ProvesWhoASenderIs)
     EXPECT_NO_THROW(logOn(device("Lab-1", "M9"), "14.0", {.provenId = 102, .serialNumber = "7"}));
 }
 
+TEST(ServerCacheAlone, RefusesStrangersWithoutWaitingForADatabaseThatIsAway)
+{
+    DatabaseServer server;
+    TestDatabase database(TestDatabase::Pooled, server);
+    setPrefs({});
+    ServerDBCache cache;
+    {
+        ZT::DatabaseTransaction transaction("test", database.connection());
+        cache.syncData().committed();
+    }
+    server.stop();
+    DB_User stranger;
+    stranger.name = "Nobody";
+    QElapsedTimer clock;
+    clock.start();
+    EXPECT_FALSE(cache.registerLogon(stranger, "14.0", {}));
+    EXPECT_LT(clock.elapsed(), 1000);
+    server.start();
+}
+
 TEST_F(ServerCache, RunsTasksInTheirOrder)
 {
     std::vector<int> order;

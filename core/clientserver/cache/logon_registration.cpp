@@ -1,7 +1,5 @@
-#include "admindb/items.h"
 #include "clientserver/cache/preferences.h"
 #include "clientserver/cache/server_db_cache.h"
-#include "runtime/db/database_mgr.h"
 #include "runtime/log.h"
 
 namespace {
@@ -43,7 +41,8 @@ bool ServerDBCache::registerLogon(DB_User& user, const QString& version,
         logRefusal("User %1 attempted to log on, but was denied because it is not in the database "
                    "(commmittedautologin = %2, androidautologin = %3)",
                    user.name);
-        if (dbObjectsGetIDByName(ZT::DatabaseMgr::getConnection(), user.name) != 0) {
+        // From memory: while the database is away, a stranger would hold up all known devices.
+        if (m_itemNames.get()->contains(user.name)) {
             logMessage(kLogInfo,
                        "User %1 tried to log on ; autologin is true of either Android or Desktop "
                        "Devices, but as the user is already in admin DB it means auto login has "

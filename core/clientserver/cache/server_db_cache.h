@@ -137,6 +137,7 @@ private:
     void processTaskQueue();
 
     Snapshot<CachedClients> m_clients;
+    Snapshot<std::unordered_set<QString>> m_itemNames; // of the model: groups and others as well
     Snapshot<CertificateOwners> m_certificateOwners;
     Snapshot<ClientUpgrades> m_clientUpgrades;
     Snapshot<gpb_kiosk::KioskCategoryResponse> m_kioskCategories;

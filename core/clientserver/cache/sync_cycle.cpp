@@ -1,4 +1,5 @@
 #include "admindb/client_updates.h"
+#include "admindb/items.h"
 #include "admindb/kiosk.h"
 #include "admindb/model_info.h"
 #include "clientserver/cache/server_db_cache.h"
@@ -169,6 +170,7 @@ void ServerDBCache::readClients(const ZT::DatabaseConnectionPtr& connection)
 {
     auto counts = dbUsersStatusGetKioskDownloadCounts(connection);
     auto owners = dbCertificateOwners(connection);
+    m_itemNames.set(dbItemNames(connection));
     m_clients.set(dbUsersGetUserCachedInfo(connection));
     m_certificateOwners.set(std::move(owners));
     m_kioskDownloadCounts.set(std::move(counts));
