@@ -11,6 +11,7 @@
 #include "transport/frame.h"
 #include "transport/ssl_socket.h"
 
+#include <QDeadlineTimer>
 #include <QElapsedTimer>
 
 using namespace admin_result;
@@ -61,8 +62,16 @@ void AdminRequestData::setReplyData(const QByteArray& data)
 
 bool AdminRequestData::readRequest()
 {
-    if (readFramedProtobufMessage(*m_socket, request, kIoTimeoutMs, kMaxRequestSize) ==
-        FrameResult::Complete)
+    FrameResult result = FrameResult::Incomplete;
+    if (waitForAvailable(*m_socket, 1, kIoTimeoutMs)) {
+        // Once it has begun it must come as a whole: a byte now and then would keep the thread.
+        const QDeadlineTimer deadline(kIoTimeoutMs);
+        do
+            result = readFramedProtobufMessage(*m_socket, request, kDontWait, kMaxRequestSize);
+        while (result == FrameResult::Incomplete && !deadline.hasExpired() &&
+               m_socket->waitForReadyRead(int(deadline.remainingTime())));
+    }
+    if (result == FrameResult::Complete)
         return true;
     logMessage(
         kLogTrace,

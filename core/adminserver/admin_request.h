@@ -70,7 +70,8 @@ public:
 
     // The steps of a request, in their order; whoever has made it takes them.
 
-    // Waits for a request at most 30 s. On failure the connection is closed.
+    // Waits at most 30 s for a request, and as long for its end. On failure the connection is
+    // closed.
     [[nodiscard]] bool readRequest();
     // Finds the session of the request's key.
     void prepareForScheduling();

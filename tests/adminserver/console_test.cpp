@@ -1,93 +1,16 @@
 // Consoles and a running admin server process, each test with a system of its own.
-#include "adminserver/result_codes.h"
 #include "adminserver/sessions.h"
 #include "proto/messages.h"
 #include "runtime/db/query.h"
 #include "runtime/db/transaction.h"
-#include "runtime/paths.h"
-#include "support/whole_system.h"
+#include "support/admin_server.h"
 #include "transport/database_key.h"
-#include "ztconsole/console_client.h"
 
-#include <QDir>
-#include <QFile>
 #include <QJsonArray>
 #include <QJsonDocument>
 
-#include <gtest/gtest.h>
-
 using namespace admin_result;
 using namespace gpb_server;
-
-namespace {
-
-const char* const kAllSessionsEnded = "All previous sessions successfully terminated";
-
-class AdminServer {
-public:
-    AdminServer()
-    {
-        // The auth service knows the sessions that the test opens, and no others.
-        system.companion->change("POST auth/api/v1/check_session",
-                                 {{"file", "sessions/$session_key_hash.json"}});
-        EXPECT_TRUE(process.waitForLog(kAllSessionsEnded));
-    }
-
-    // Each returns the session's key. The message bus is told of those that are announced.
-    QString openSession(const QString& user, const QString& permissions = {},
-                        const QStringList& options = {})
-    {
-        session("open", user, QStringList{user, "--permissions", permissions} + options);
-        QFile key(keyFile(user));
-        return key.open(QIODevice::ReadOnly) ? QString::fromLatin1(key.readAll()) : QString();
-    }
-    QString announceSession(const QString& user) { return openSession(user, {}, m_bus); }
-    void endSession(const QString& user) { session("end", user, m_bus); }
-    void forgetSession(const QString& user) { session("end", user, {}); } // tells nobody
-
-    std::unique_ptr<ConsoleClient> connect(const QString& key = {}) const
-    {
-        auto console = std::make_unique<ConsoleClient>(key);
-        EXPECT_TRUE(console->connectTo(
-            "localhost", 20016,
-            QSslCertificate::fromPath(system.certificates() + "/ca_for_clients.crt")))
-            << console->socket().errorString().toStdString();
-        return console;
-    }
-    std::unique_ptr<ConsoleClient> logOn(const QString& key) const
-    {
-        auto console = connect(key);
-        EXPECT_EQ(console->ask(ZTS_ADMIN_REQUEST_LOGON)->result(), kLoggedOn);
-        return console;
-    }
-
-    QByteArray auditTrail() const
-    {
-        QByteArray text;
-        const QDir folder(logFolderPath() + "/ZTAdmin Audit");
-        for (const QString& name : folder.entryList(QDir::Files)) {
-            QFile file(folder.filePath(name));
-            file.open(QIODevice::ReadOnly);
-            text += file.readAll();
-        }
-        return text;
-    }
-
-    WholeSystem system;
-    ServerProcess process{"-a"};
-
-private:
-    QString keyFile(const QString& user) const { return system.certificates() + "/" + user; }
-    void session(const QString& command, const QString& user, const QStringList& arguments)
-    {
-        runTool("admin-session",
-                QStringList{command, system.certificates(), keyFile(user)} + arguments);
-    }
-
-    const QStringList m_bus{"--bus", "20022", "--certificates", system.certificates()};
-};
-
-} // namespace
 
 TEST(AdminConsole, LogsOnAndIsTurnedAwayWhereItHasNoRight)
 {
@@ -275,37 +198,4 @@ TEST(AdminConsole, IsBelievedOnceTheServerHasReadItsOwnTokenAgain)
     ASSERT_EQ(questions.size(), 2);
     EXPECT_FALSE(QJsonDocument(questions[0]).toJson().contains("new token"));
     EXPECT_TRUE(QJsonDocument(questions[1]).toJson().contains("new token"));
-}
-
-TEST(AdminConsole, HoldsUpNothingWhileItIsIdle)
-{
-    if (!inOwnFolders(Network::Own))
-        return;
-    AdminServer server;
-    const QString key = server.openSession("anna");
-    std::vector<std::unique_ptr<ConsoleClient>> consoles;
-    for (int i = 0; i < 50; ++i)
-        consoles.push_back(server.logOn(key));
-    const auto served = [&] { return server.process.log().count("[ZTS_MERGE_AUTO_UPDATES_FROM"); };
-    const auto servedBefore = served();
-    EXPECT_TRUE(waitFor([&] { return served() >= servedBefore + 2; }));
-    EXPECT_EQ(server.system.companion->requests("GET android/emm/ping_apps").size(), 1);
-
-    // It is cut off after 30 seconds; its session goes on.
-    QElapsedTimer clock;
-    clock.start();
-    EXPECT_EQ(consoles.back()->ask(ZTS_ADMIN_SERVER_STATUS)->result(), kDone);
-    EXPECT_TRUE(consoles.back()->socket().waitForDisconnected(40000));
-    EXPECT_NEAR(clock.elapsed(), 30000, 3000);
-    consoles.clear();
-    for (int i = 0; i < 50; ++i) {
-        consoles.push_back(server.connect(key));
-        EXPECT_EQ(consoles.back()->ask(ZTS_ADMIN_SERVER_STATUS)->result(), kDone);
-    }
-
-    clock.restart();
-    server.process.signal(SIGTERM);
-    EXPECT_EQ(server.process.waitForEnd(), 0);
-    EXPECT_LT(clock.elapsed(), 10000);
-    EXPECT_EQ(server.system.companion->requests("POST auth/api/v1/force_logout").size(), 2);
 }

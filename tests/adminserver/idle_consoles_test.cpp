@@ -1,0 +1,47 @@
+// Consoles that are connected and say nothing. The server cuts them off after 30 seconds, for which
+// this program has to wait: everything else is looked at meanwhile.
+#include "support/admin_server.h"
+
+using namespace gpb_server;
+
+TEST(IdleConsoles, HoldUpNothing)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    AdminServer server;
+    const QString key = server.openSession("anna");
+    const auto idle = server.logOn(key);
+    QElapsedTimer clock;
+    clock.start();
+    const auto slow = server.connect(); // sends a byte now and then
+    slow->socket().write("\0", 1);
+    slow->socket().waitForBytesWritten();
+
+    std::vector<std::unique_ptr<ConsoleClient>> others;
+    for (int i = 2; i < 50; ++i)
+        others.push_back(server.logOn(key));
+    const auto served = [&] { return server.process.log().count("[ZTS_MERGE_AUTO_UPDATES_FROM"); };
+    const auto servedBefore = served();
+    EXPECT_TRUE(waitFor([&] { return served() >= servedBefore + 2; }));
+    EXPECT_EQ(server.system.companion->requests("GET android/emm/ping_apps").size(), 1);
+    slow->socket().write("\0", 1);
+    slow->socket().waitForBytesWritten();
+
+    for (const auto& console : {idle.get(), slow.get()}) {
+        EXPECT_TRUE(console->socket().waitForDisconnected(40000));
+        EXPECT_NEAR(clock.elapsed(), 30000, 3000);
+    }
+
+    // Their session goes on.
+    others.clear();
+    for (int i = 0; i < 50; ++i) {
+        others.push_back(server.connect(key));
+        EXPECT_EQ(others.back()->ask(ZTS_ADMIN_SERVER_STATUS)->result(), admin_result::kDone);
+    }
+
+    clock.restart();
+    server.process.signal(SIGTERM);
+    EXPECT_EQ(server.process.waitForEnd(), 0);
+    EXPECT_LT(clock.elapsed(), 10000);
+    EXPECT_EQ(server.system.companion->requests("POST auth/api/v1/force_logout").size(), 2);
+}
