@@ -33,9 +33,16 @@ bool getInvSharedSecret(const ZT::DatabaseConnectionPtr& connection, QString& to
 bool renewOwnToken()
 {
     QString token;
-    if (!getInvSharedSecret(ZT::DatabaseMgr::getConnection(), token) || token.isEmpty())
+    try {
+        if (!getInvSharedSecret(ZT::DatabaseMgr::getConnection(), token))
+            return false;
+    } catch (const ZT::DatabaseMgrException& exception) {
+        logMessage(kLogFatal, "[%1] %2", __func__, exception.what());
         return false;
-    InventoryClient::instance().setSharedSecret(token);
-    ZT::DjangoService::instance().setSharedSecret(token);
+    }
+    if (!token.isEmpty()) {
+        InventoryClient::instance().setSharedSecret(token);
+        ZT::DjangoService::instance().setSharedSecret(token);
+    }
     return true;
 }

@@ -7,6 +7,6 @@
 // that a working token is never replaced by nothing.
 bool getInvSharedSecret(const ZT::DatabaseConnectionPtr& connection, QString& token);
 
-// Reads it anew, on the thread's connection, and gives it to the clients of the companion services.
-// False when there is none to be read; the clients then keep theirs.
+// Reads it anew, on the thread's connection, and gives it to the clients of the companion services;
+// when there is none, they keep theirs. False, with a line in the log, when it can't be read.
 bool renewOwnToken();

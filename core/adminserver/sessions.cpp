@@ -63,8 +63,11 @@ SessionState askAuthService(const QString& hash, QVariantMap& answer)
 
     NetworkReply reply = AuthRestClient::instance().checkSession(hash);
     // It may be us whom the service doesn't know any more.
-    if ((reply.status == kUnauthorized || reply.status == kForbidden) && renewOwnToken())
+    if (reply.status == kUnauthorized || reply.status == kForbidden) {
+        if (!renewOwnToken())
+            return SessionState::Unclear;
         reply = AuthRestClient::instance().checkSession(hash);
+    }
     answer = reply.json().toMap();
     if (!reply.failed() && !answer.isEmpty())
         return SessionState::Valid;

@@ -177,6 +177,16 @@ TEST(AdminConsole, HasASessionForAsLongAsTheAuthServiceSaysSo)
     server.forgetSession("bert");
     server.system.startMessageBus();
     EXPECT_TRUE(has(bert, kUnknownSession));
+
+    // A refusal says nothing of a session when the server can't know whether its own token is good.
+    const QString carl = server.openSession("carl");
+    server.logOn(carl);
+    server.system.companion->change("POST auth/api/v1/check_session", {{"status", 403}});
+    server.system.database.run("ALTER TABLE public.ztauth_apptoken RENAME TO unreadable");
+    server.system.stopMessageBus();
+    server.system.startMessageBus();
+    ASSERT_TRUE(server.process.waitForLog("unable to get default token"));
+    EXPECT_TRUE(has(carl, kDone));
 }
 
 TEST(AdminConsole, IsBelievedOnceTheServerHasReadItsOwnTokenAgain)
