@@ -3,9 +3,12 @@
 #include "runtime/db/database_mgr.h"
 #include "runtime/log.h"
 
+#include <QScopeGuard>
 #include <QThreadPool>
 
 #include <atomic>
+#include <map>
+#include <mutex>
 
 namespace {
 
@@ -61,6 +64,34 @@ void runInBackground(std::function<void()> work)
 {
     if (!isStopped)
         start(ownWork(), std::move(work));
+}
+
+void runOnceInBackground(const QString& name, const std::function<void()>& work)
+{
+    static std::mutex mutex;
+    static std::map<QString, bool> isWantedAgain; // of those that wait or run
+    {
+        const std::lock_guard lock(mutex);
+        const auto [place, isFirst] = isWantedAgain.try_emplace(name, false);
+        if (!isFirst) {
+            place->second = true;
+            return;
+        }
+    }
+    runInBackground([name, work] {
+        {
+            const std::lock_guard lock(mutex);
+            isWantedAgain[name] = false;
+        }
+        const auto end = qScopeGuard([&] {
+            std::unique_lock lock(mutex);
+            const bool again = isWantedAgain.extract(name).mapped();
+            lock.unlock();
+            if (again)
+                runOnceInBackground(name, work);
+        });
+        work();
+    });
 }
 
 void stop(std::function<void()> lastWork)

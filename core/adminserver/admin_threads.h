@@ -4,6 +4,8 @@
 // of its own, so that idle consoles never keep it waiting. Any thread may call.
 #pragma once
 
+#include <QString>
+
 #include <functional>
 
 namespace admin_threads {
@@ -12,6 +14,9 @@ constexpr int kMaxConsoles = 50; // more of them wait until one leaves
 
 void serveConsole(std::function<void()> work);
 void runInBackground(std::function<void()> work);
+// In the background as well, for work that is done once for all who have asked: a call while the
+// work waits for its thread adds nothing, one while it runs makes it run once more.
+void runOnceInBackground(const QString& name, const std::function<void()>& work);
 
 // Forgets what hasn't begun yet, and takes nothing new but `lastWork`.
 void stop(std::function<void()> lastWork);

@@ -10,19 +10,19 @@
 #include "runtime/quit_flag.h"
 #include "runtime/singleton.h"
 
-#include <QDateTime>
 #include <QTimerEvent>
 
+#include <atomic>
 #include <csignal>
-#include <mutex>
-#include <set>
+
+using namespace std::chrono_literals;
 
 namespace {
 
 constexpr int kTickMs = 500;
 constexpr int kQuitTickMs = 50;
-constexpr int kWorkPeriodSeconds = 5;
-constexpr int kPingPeriodSeconds = 300;
+constexpr auto kWorkPeriod = 5s;
+constexpr auto kPingPeriod = 300s;
 
 std::atomic<bool> reloadRequested{false};
 std::atomic<bool> terminateRequested{false};
@@ -56,18 +56,8 @@ void installAdminSignalHandlers()
 
 void scheduleSingleRequest(gpb_server::AdminRequestType code)
 {
-    static std::mutex mutex;
-    static std::set<int> waiting;
-    {
-        const std::lock_guard lock(mutex);
-        if (!waiting.insert(code).second)
-            return;
-    }
-    admin_threads::runInBackground([code] {
-        {
-            const std::lock_guard lock(mutex);
-            waiting.erase(code);
-        }
+    const QString name = QString::fromStdString(gpb_server::AdminRequestType_Name(code));
+    admin_threads::runOnceInBackground(name, [code] {
         ZT::AdminRequestData request;
         request.request.set_requesttype(code);
         request.performRequestProcessingOnThread();
@@ -81,7 +71,6 @@ AdminTimer& AdminTimer::instance()
 
 void AdminTimer::start()
 {
-    m_nextFiveSecondWork = m_nextPing = QDateTime::currentSecsSinceEpoch();
     m_timer.start(kTickMs, this);
 }
 
@@ -113,16 +102,15 @@ void AdminTimer::handleSignals()
         adminProcessQuit();
         return;
     }
-    const qint64 now = QDateTime::currentSecsSinceEpoch();
     const bool hasSessions = adminRecordCount() > 0;
-    if (now >= m_nextFiveSecondWork) {
-        m_nextFiveSecondWork = now + kWorkPeriodSeconds;
+    if (m_nextWork.hasExpired()) {
+        m_nextWork.setRemainingTime(kWorkPeriod);
         scheduleSingleRequest(gpb_server::ZTS_MERGE_AUTO_UPDATES_FROM_LDAP);
         checkLogLevelFile();
         if (hasSessions)
             scheduleSingleRequest(gpb_server::ZTS_CHECK_FOR_SMART_FILTER_REBUILD);
     }
-    if (now >= m_nextPing && hasSessions && !m_isPinging)
+    if (m_nextPing.hasExpired() && hasSessions && !m_isPinging)
         pingAndroidEmmApps();
 }
 
@@ -140,6 +128,6 @@ void AdminTimer::pingAndroidEmmApps()
                            "(%1): %2",
                            reply.status, reply.toString());
             m_isPinging = false;
-            m_nextPing = QDateTime::currentSecsSinceEpoch() + kPingPeriodSeconds;
+            m_nextPing.setRemainingTime(kPingPeriod);
         });
 }

@@ -5,6 +5,7 @@
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
 #include <QBasicTimer>
+#include <QDeadlineTimer>
 #include <QObject>
 
 class AdminTimer : public QObject {
@@ -26,13 +27,14 @@ private:
 
     QBasicTimer m_timer;
     QBasicTimer m_quitTimer;
-    qint64 m_nextFiveSecondWork = 0; // seconds since 1970
-    qint64 m_nextPing = 0;
+    // Not by the time of day: somebody may set it back.
+    QDeadlineTimer m_nextWork;
+    QDeadlineTimer m_nextPing;
     bool m_isPinging = false;
 };
 
-// Makes a request of the process's own, which needs no session and gets no answer. When the same
-// code still waits for its thread, that one serves both. Any thread may call.
+// Makes a request of the process's own, which needs no session and gets no answer. One at a time
+// for each code, see runOnceInBackground. Any thread may call.
 void scheduleSingleRequest(gpb_server::AdminRequestType code);
 
 // SIGINT and SIGTERM end the process in order, SIGQUIT as well, SIGHUP reads the ports again.
