@@ -3,7 +3,6 @@
 #include "admindb/app_token.h"
 #include "admindb/session_notices.h"
 #include "adminserver/admin_metrics.h"
-#include "adminserver/admin_request.h"
 #include "adminserver/admin_threads.h"
 #include "adminserver/admin_timer.h"
 #include "adminserver/audit_file.h"
@@ -15,7 +14,6 @@
 #include "messaging/change_data_manager.h"
 #include "messaging/messaging_controller.h"
 #include "rest/clients.h"
-#include "rest/restriction_manager.h"
 #include "runtime/crash_handler.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/log.h"
@@ -52,7 +50,7 @@ bool openDatabase()
 void checkAllSessions()
 {
     static std::atomic<bool> isRetryPlanned{false};
-    admin_threads::runInBackground([] {
+    admin_threads::runOnceInBackground(QStringLiteral("sessions"), [] {
         if (refreshAdminRecords() || isRetryPlanned.exchange(true))
             return;
         QTimer::singleShot(30s, &AdminTimer::instance(), [] {
@@ -107,7 +105,6 @@ bool adminProcessMain(ZTServerApplication& application, msg::nats::MessagingCont
 
     const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
     ZT::AuditFileWriter::instance(); // notes the start
-    setModelLocks(new RestrictionManager(&application, &controller));
     auto* const server = new SslServer(&application);
     if (!server->listen(QHostAddress::AnyIPv4, adminPort())) {
         logMessage(kLogInfo, "ZT Admin Process: error binding the socket to port %1", adminPort());

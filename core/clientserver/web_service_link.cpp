@@ -5,6 +5,7 @@
 #include "rest/clients.h"
 #include "rest/django_service.h"
 #include "rest/inventory_client.h"
+#include "rest/restriction_manager.h"
 #include "runtime/log.h"
 #include "runtime/machine.h"
 #include "runtime/version.h"
@@ -15,34 +16,43 @@ namespace {
 
 constexpr char kStatusChanged[] = "ZTServerApplication::serviceStatusChanged";
 
-// Locks and sessions of an earlier life of this process: nobody else would ever end them.
-void endEarlierOperations()
+void endEarlierSessions()
 {
-    logMessage(kLogInfo, "[%1] Release all locks...", kStatusChanged);
-    const NetworkReply locks = ZT::DjangoService::instance().call(
-        {.verb = "DELETE", .path = "restrictions/operations/user_operations/"});
-    if (locks.failed())
-        logMessage(kLogFatal, "[%1] Error removing pending operations: %2", kStatusChanged,
-                   locks.toString());
-    else
-        logMessage(kLogInfo, "[%1] Pending operations successfully removed", kStatusChanged);
-
     logMessage(kLogInfo, "[%1] Clearing all sessions...", kStatusChanged);
-    const NetworkReply sessions = AuthRestClient::instance().forceLogoutAllSessions();
-    if (sessions.failed())
+    const NetworkReply reply = AuthRestClient::instance().forceLogoutAllSessions();
+    if (reply.failed())
         logMessage(kLogFatal, "[%1] Error deleting all sessions: %2", kStatusChanged,
-                   sessions.toString());
+                   reply.toString());
     else
         logMessage(kLogInfo, "[%1] All previous sessions successfully terminated", kStatusChanged);
 }
 
-void onServiceStatusChanged(bool up)
+// Locks and sessions of an earlier life of this process: nobody else would ever end them.
+void endEarlierOperations(ZTServerApplication& application)
+{
+    logMessage(kLogInfo, "[%1] Release all locks...", kStatusChanged);
+    ZT::DjangoService::instance().callLater(
+        {.verb = "DELETE", .path = "restrictions/operations/user_operations/"}, &application,
+        [&application](const NetworkReply& reply) {
+            if (reply.failed())
+                logMessage(kLogFatal, "[%1] Error removing pending operations: %2", kStatusChanged,
+                           reply.toString());
+            else
+                logMessage(kLogInfo, "[%1] Pending operations successfully removed",
+                           kStatusChanged);
+            application.restrictionManager().refresh();
+        });
+    // At the same time: whoever logs on before it is done is thrown out again.
+    QThreadPool::globalInstance()->start(endEarlierSessions);
+}
+
+void onServiceStatusChanged(ZTServerApplication& application, bool up)
 {
     logMessage(kLogInfo, "Status change on MDM service detected, new status is: %1",
                up ? "UP" : "DOWN");
     static bool wasUp = false;
     if (up && !std::exchange(wasUp, true))
-        QThreadPool::globalInstance()->start(endEarlierOperations);
+        endEarlierOperations(application);
 }
 
 void syncFingerprint()
@@ -52,6 +62,12 @@ void syncFingerprint()
     const NetworkReply reply = ZT::DjangoService::instance().getFingerprint(fingerprint);
     if (reply.failed())
         logMessage(kLogWarn, "Fingerprint synchronization error: %1", reply.toString());
+}
+
+// The place for the figures that the dashboards of the web application show.
+void startDashboard()
+{
+    logMessage(kLogInfo, "Dashboards get no figures from this version");
 }
 
 } // namespace
@@ -65,7 +81,7 @@ void setupWebServiceLink(ZTServerApplication& application,
     service.pushMdmServerConfiguration(preferences);
     service.setServerVersion(versionToString(currentVersionInfo(), 3));
     QObject::connect(&service, &ZT::DjangoService::serviceStatusChanged, &application,
-                     [](bool up) { onServiceStatusChanged(up); });
+                     [&application](bool up) { onServiceStatusChanged(application, up); });
 
     InventoryClient& inventory = InventoryClient::instance();
     inventory.configureFromPreferences(preferences, true);
@@ -73,6 +89,7 @@ void setupWebServiceLink(ZTServerApplication& application,
              &LDAPRestClient::instance(), &SchemaRestClient::instance(),
              &DashBoardClient::instance(), &ZTOneRestClient::instance()})
         DjangoRestClient::connectStatusChanged(*follower, inventory);
+    startDashboard();
 
     // Waits for an answer: the consoles needn't.
     QThreadPool::globalInstance()->start(syncFingerprint);

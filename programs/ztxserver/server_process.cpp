@@ -1,6 +1,7 @@
 #include "server_process.h"
 
 #include "adminserver/admin_process.h"
+#include "adminserver/admin_request.h"
 #include "clientserver/client_process.h"
 #include "clientserver/server_application.h"
 #include "clientserver/server_ports.h"
@@ -113,6 +114,8 @@ std::optional<int> startMode(ZTServerApplication& application, Mode mode)
     if (!adminProcessMain(application, controller))
         return kStartFailed;
     setupWebServiceLink(application, ZT::DatabaseMgr::getConnection());
+    // The web application tells them, which can only now be asked.
+    setModelLocks(&application.restrictionManager());
     return std::nullopt;
 }
 
