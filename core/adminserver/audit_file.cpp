@@ -165,4 +165,14 @@ bool AuditFileWriter::auditUnknownSession(const AuditContext& context)
                      QStringLiteral("unknown session request received"));
 }
 
+bool AuditFileWriter::auditLdapExtractionScheduled(const AuditContext& context, qint64 serverId,
+                                                   const QString& serverName)
+{
+    return auditRequestLine(context,
+                            serverName.isEmpty()
+                                ? QStringLiteral("LDAP extraction scheduled for all servers")
+                                : fillText("LDAP extraction scheduled for server '%1' (ID: %2)",
+                                           escapeForAudit(serverName), serverId));
+}
+
 } // namespace ZT

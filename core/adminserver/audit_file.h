@@ -68,6 +68,9 @@ public:
     bool auditRequestLine(const AuditContext& context, const QString& message);
     bool auditLogoff(const QString& user, const QHostAddress& address);
     bool auditUnknownSession(const AuditContext& context);
+    // Without a name it is about all directory servers.
+    bool auditLdapExtractionScheduled(const AuditContext& context, qint64 serverId,
+                                      const QString& serverName);
 };
 
 } // namespace ZT

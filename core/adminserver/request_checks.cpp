@@ -87,12 +87,16 @@ bool AdminRequestData::needsModelLock() const
 
 bool AdminRequestData::checkModelLock(const DatabaseConnectionPtr& connection) const
 {
-    if (!needsModelLock())
-        return true;
+    logMessage(kLogTrace, "[%1,%2] Right up front.", codeName(), adminLabel());
     const unsigned flags = DatabaseConnection::TryLock | DatabaseConnection::SharedLock;
-    if (connection->advisoryTransactionLock(kModelLock, flags) &&
-        !isModelHeldByOther(session.sessionKeyHash))
+    if (!needsModelLock() || (connection->advisoryTransactionLock(kModelLock, flags) &&
+                              !isModelHeldByOther(session.sessionKeyHash))) {
+        logMessage(kLogTrace,
+                   "[%1,%2] Starting to process request. Read-only request or model update not in "
+                   "progress",
+                   codeName(), adminLabel());
         return true;
+    }
     logMessage(kLogDebug, "[%1,%2] Failed to process request. Model update or revert in progress",
                codeName(), adminLabel());
     return false;

@@ -56,6 +56,16 @@ TEST_F(AuditFile, NobodyCanForgeARecord)
     EXPECT_EQ(escapeForAudit("a\n\tb"), "a\\n\\tb");
 }
 
+TEST_F(AuditFile, NamesTheDirectoryServerThatIsRead)
+{
+    const AuditContext anna{"anna", address, "3f0c"};
+    writer.auditLdapExtractionScheduled(anna, 0, {});
+    EXPECT_TRUE(lastRecord().endsWith(
+        "user:anna, session hash: <unknown> - LDAP extraction scheduled for all servers"));
+    writer.auditLdapExtractionScheduled(anna, 3, "a\n\tb");
+    EXPECT_TRUE(lastRecord().endsWith("LDAP extraction scheduled for server 'a\\n\\tb' (ID: 3)"));
+}
+
 TEST_F(AuditFile, RecordsOfSeveralThreadsStayWhole)
 {
     std::vector<std::thread> threads;

@@ -41,6 +41,9 @@ void adminLogon(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& 
     if (isLoggedOn)
         logMessage(kLogInfo, "Admin %1 logged on (socket %2).", request.session.userName,
                    request.socket()->socketDescriptor());
+    // First of all: the session stays, whatever becomes of the answer.
+    ZT::AuditFileWriter::instance().auditRequestLine(
+        request.audit, isLoggedOn ? "logged on - read/write access" : "unknown admin name");
     request.reply.set_result(isLoggedOn ? admin_result::kLoggedOn : admin_result::kUnknownAdmin);
 
     gpb_server::LoginAdditionalData answer;
@@ -57,7 +60,4 @@ void adminLogon(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& 
     settings.set_inventory_fields_max_size(numberFromEnvironment(
         "CGM_IF_MAX_SIZE", gpb_server::ClientsGroupsModelSettings::kDefaultCgmIfMaxSize));
     request.setReplyMessage(answer);
-
-    ZT::AuditFileWriter::instance().auditRequestLine(
-        request.audit, isLoggedOn ? "logged on - read/write access" : "unknown admin name");
 }
