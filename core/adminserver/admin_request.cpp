@@ -3,6 +3,7 @@
 
 #include "adminserver/audit_file.h"
 #include "adminserver/request_table.h"
+#include "clientserver/server_application.h"
 #include "messaging/change_data_manager.h"
 #include "proto/messages.h"
 #include "runtime/db/database_mgr.h"
@@ -188,6 +189,9 @@ void AdminRequestData::handle()
     });
     if (isDone && m_deferredAction)
         attempt(m_deferredAction);
+    // Whatever the result: the others then read what there is.
+    if (code() == gpb_server::ZTS_ADMIN_SET_PREFERENCES)
+        ZTServerApplication::instance()->publishMdmConfigChanged();
     if (isHandled && kind.isChange())
         announceChange();
 }

@@ -1,5 +1,6 @@
 // Consoles and a running admin server process, each test with a system of its own.
 #include "adminserver/sessions.h"
+#include "messaging/messaging_controller.h"
 #include "proto/messages.h"
 #include "runtime/db/query.h"
 #include "runtime/db/transaction.h"
@@ -8,6 +9,8 @@
 
 #include <QJsonArray>
 #include <QJsonDocument>
+
+#include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
 using namespace admin_result;
 using namespace gpb_server;
@@ -125,6 +128,24 @@ TEST(AdminConsole, ChangesNothingWhileTheModelIsUpdated)
     EXPECT_EQ(console->ask(ZTS_ADMIN_SET_PREFERENCES)->result(), kModelUpdateRunning);
     EXPECT_EQ(console->ask(ZTS_ADMIN_SERVER_STATUS)->result(), kDone);
     EXPECT_EQ(console->ask(ZTS_ADMIN_REQUEST_LOGON)->result(), kLoggedOn);
+}
+
+TEST(AdminConsole, TellsTheOthersOfNewPreferences)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    AdminServer server;
+    msg::nats::MessagingController other(nullptr);
+    msg::nats::loadNatsConfiguration(other, "test");
+    bool isTold = false;
+    msg::nats::subscribe(other, {{}, {}, "server.mdm_config_changed"}, &other,
+                         [&](const msg::Message&) { isTold = true; });
+    const auto console =
+        server.logOn(server.openSession("anna", "ztauth.general.change_preferences"));
+    EXPECT_TRUE(waitFor([&] {
+        console->ask(ZTS_ADMIN_SET_PREFERENCES);
+        return isTold;
+    }));
 }
 
 TEST(AdminConsole, ChangesNothingWhileAnotherSessionHoldsTheModel)
