@@ -214,15 +214,20 @@ bool AdminRequestData::readAdditionalBytes()
     request.set_additionalbytes(0);
     const bool isWanted = !session.isEmpty() && adminRequestKind(code()).handler;
     QByteArray piece(std::min(left, kPieceSize), Qt::Uninitialized);
+    QDeadlineTimer deadline(kIoTimeoutMs);
     while (left > 0) {
-        const qint32 size = std::min(left, kPieceSize);
-        if (m_socket->readRawData(piece.data(), size) != size)
+        if (deadline.hasExpired() || !waitForAvailable(*m_socket, 1, int(deadline.remainingTime())))
             return false;
-        left -= size;
+        const auto count =
+            qint32(std::min<qint64>({left, piece.size(), m_socket->bytesAvailable()}));
+        if (m_socket->readRawData(piece.data(), count) != count)
+            return false;
+        left -= count;
         if (!isWanted)
-            continue;
+            continue; // on the time that there was for all of it: perhaps nobody has logged on
+        deadline.setRemainingTime(kIoTimeoutMs);
         try {
-            additionalData.append(piece.constData(), size);
+            additionalData.append(piece.constData(), count);
         } catch (const std::bad_alloc&) {
             return false;
         }

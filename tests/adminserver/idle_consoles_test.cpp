@@ -1,6 +1,7 @@
 // Consoles that are connected and say nothing. The server cuts them off after 30 seconds, for which
 // this program has to wait: everything else is looked at meanwhile.
 #include "support/admin_server.h"
+#include "transport/frame.h"
 
 using namespace gpb_server;
 
@@ -13,21 +14,30 @@ TEST(IdleConsoles, HoldUpNothing)
     const auto idle = server.logOn(key);
     QElapsedTimer clock;
     clock.start();
-    const auto slow = server.connect(); // sends a byte now and then
-    slow->socket().write("\0", 1);
-    slow->socket().waitForBytesWritten();
+    const auto slow = server.connect();   // sends its request in the smallest pieces,
+    const auto slower = server.connect(); // and this one what comes after it
+    AdminRequest request;
+    request.set_requesttype(ZTS_ADMIN_REQUEST_PRE_LOGON_INFO);
+    request.set_additionalbytes(1000);
+    ASSERT_TRUE(writeProtobufMessage(request, slower->socket()));
+    const auto sendOneByte = [&] {
+        for (ConsoleClient* console : {slow.get(), slower.get()}) {
+            console->socket().write("\0", 1);
+            console->socket().waitForBytesWritten();
+        }
+    };
+    sendOneByte();
 
     std::vector<std::unique_ptr<ConsoleClient>> others;
-    for (int i = 2; i < 50; ++i)
+    for (int i = 3; i < 50; ++i)
         others.push_back(server.logOn(key));
     const auto served = [&] { return server.process.log().count("[ZTS_MERGE_AUTO_UPDATES_FROM"); };
     const auto servedBefore = served();
     EXPECT_TRUE(waitFor([&] { return served() >= servedBefore + 2; }));
     EXPECT_EQ(server.system.companion->requests("GET android/emm/ping_apps").size(), 1);
-    slow->socket().write("\0", 1);
-    slow->socket().waitForBytesWritten();
+    sendOneByte();
 
-    for (const auto& console : {idle.get(), slow.get()}) {
+    for (ConsoleClient* console : {idle.get(), slow.get(), slower.get()}) {
         EXPECT_TRUE(console->socket().waitForDisconnected(40000));
         EXPECT_NEAR(clock.elapsed(), 30000, 3000);
     }
