@@ -9,6 +9,8 @@
 #include <QCoreApplication>
 #include <QTimerEvent>
 
+#include <unistd.h>
+
 namespace ZT {
 
 namespace {
@@ -55,12 +57,13 @@ Acceptor::Acceptor(uint ioThreadCount, uint dedicatedHighPriorityIoThreadCount, 
     : QObject(parent), m_mode(mode), m_functor(functor),
       m_sslServer(new TcpServer([this](qintptr descriptor) { accept(descriptor, false); })),
       m_prioritySslServer(new TcpServer([this](qintptr descriptor) { accept(descriptor, true); })),
-      m_ioThreads(ioThreadCount, dedicatedHighPriorityIoThreadCount, this)
+      m_ioThreads(ioThreadCount, dedicatedHighPriorityIoThreadCount, this),
+      m_lastDescriptor(static_cast<qintptr>(WorkerThreadPool::raiseOpenFileLimit() / 4 * 3))
 {
     connect(&m_ioThreads, &IOThreadMgr::sslConnectionRejected, this,
             &Acceptor::sslConnectionRejected);
     for (const auto* server : {m_sslServer.get(), m_prioritySslServer.get()})
-        connect(server, &QTcpServer::acceptError, this, &Acceptor::retryLater);
+        connect(server, &QTcpServer::acceptError, this, &Acceptor::waitForFiles);
     ConnectionPlace::setListener([this] {
         if (m_checkWanted.exchange(false))
             QMetaObject::invokeMethod(this, &Acceptor::checkNotifiers, Qt::QueuedConnection);
@@ -99,6 +102,8 @@ quint16 Acceptor::highPriorityPort() const
 
 void Acceptor::accept(qintptr descriptor, bool highPriority)
 {
+    if (descriptor >= m_lastDescriptor)
+        waitForFiles();
     if (highPriority) {
         logMessage(kLogTrace, "Incoming connection on dedicated high priority SSL port");
         m_ioThreads.assignSocket(AcceptedConnection(descriptor), {}, m_mode, true, m_functor);
@@ -126,8 +131,10 @@ bool Acceptor::checkNotifiers()
     }
     if (room)
         m_checkWanted = false;
-    m_sslServer->setAccepting(room && !m_paused);
-    showListening(room && !m_paused);
+    const bool accepting = !m_paused && !m_filesTimer.isActive();
+    m_prioritySslServer->setAccepting(accepting);
+    m_sslServer->setAccepting(accepting && room);
+    showListening(accepting && room);
     return room;
 }
 
@@ -138,22 +145,35 @@ void Acceptor::pauseAccepting(bool pause)
         m_pauseTimer.start(socketTimes().longestPause, this);
     else
         m_pauseTimer.stop();
-    m_prioritySslServer->setAccepting(!pause);
     checkNotifiers();
 }
 
-// Qt stops accepting for good after an error, such as too many open files.
-void Acceptor::retryLater(QAbstractSocket::SocketError error)
+// Downloads need files, too, and a new thread that gets none ends the process.
+void Acceptor::waitForFiles()
 {
-    logMessage(kLogWarn, "A connection could not be accepted, trying again: error %1", error);
-    m_retryTimer.start(kRetryMs, this);
+    if (m_filesTimer.isActive())
+        return;
+    logMessage(kLogWarn, "Accepting no connections until enough files are free");
+    m_filesTimer.start(kRetryMs, this);
+    checkNotifiers();
+}
+
+// The system gives out the lowest free number.
+bool Acceptor::hasFiles() const
+{
+    const int next = ::dup(static_cast<int>(m_sslServer->socketDescriptor()));
+    if (next < 0)
+        return false;
+    ::close(next);
+    return next < m_lastDescriptor;
 }
 
 void Acceptor::timerEvent(QTimerEvent* event)
 {
-    if (event->timerId() == m_retryTimer.timerId()) {
-        m_retryTimer.stop();
-        m_prioritySslServer->setAccepting(!m_paused);
+    if (event->timerId() == m_filesTimer.timerId()) {
+        if (!hasFiles())
+            return;
+        m_filesTimer.stop();
         checkNotifiers();
     } else if (event->timerId() == m_pauseTimer.timerId()) {
         m_pauseTimer.stop();
@@ -187,7 +207,6 @@ bool SslServer::init(uint ioThreadCount, uint dedicatedHighPriorityIoThreadCount
     }
     m_acceptor.reset();
     m_functor = std::move(functor);
-    WorkerThreadPool::raiseOpenFileLimit();
     m_acceptor = std::make_unique<Acceptor>(ioThreadCount, dedicatedHighPriorityIoThreadCount, mode,
                                             m_functor.get());
     connect(m_acceptor.get(), &Acceptor::sslConnectionRejected, this, [this] {

@@ -48,7 +48,8 @@ protected:
 
 private:
     void accept(qintptr descriptor, bool highPriority);
-    void retryLater(QAbstractSocket::SocketError error);
+    void waitForFiles();
+    bool hasFiles() const;
 
     const SslSocketMode m_mode;
     ZtFunctorBase* const m_functor;
@@ -62,7 +63,8 @@ private:
 
     bool m_paused = false;
     QBasicTimer m_pauseTimer;
-    QBasicTimer m_retryTimer;
+    QBasicTimer m_filesTimer;       // runs while both ports wait for others to close their files
+    const qintptr m_lastDescriptor; // from here on they do
 };
 
 class SslServer : public QObject {

@@ -379,6 +379,27 @@ TEST_F(SslServerTest, accepts_again_after_it_ran_out_of_files)
     }
 }
 
+TEST_F(SslServerTest, leaves_files_for_others)
+{
+    rlimit limit{};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    limit.rlim_cur = 12'288;
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &limit), 0);
+    const TlsServer server(echo);
+    std::vector<int> files;
+    for (int file = 0; file < 12'288 / 4 * 3; files.push_back(file))
+        file = ::dup(STDERR_FILENO);
+    TlsPeer last(server.highPriorityPort());
+    last.send(requestBytes("ZBHB"));
+    EXPECT_EQ(last.read(32), requestBytes("ZBHB"));
+    TlsPeer waiting(server.highPriorityPort());
+    waiting.send(requestBytes("ZBHB"));
+    EXPECT_FALSE(waitFor([&] { return waiting.socket().isEncrypted(); }, 500));
+    for (const int file : files)
+        ::close(file);
+    EXPECT_EQ(waiting.read(32), requestBytes("ZBHB"));
+}
+
 TEST_F(SslServerTest, needs_its_normal_port_and_a_handler)
 {
     struct Nothing : ZT::ZtFunctorBase {

@@ -26,6 +26,17 @@ void dispatch(SslSocket*& socket)
         SslSocket::closeAndDeleteSocket(socket);
 }
 
+// A worker's thread is still ending when its pool sees it as free.
+bool isWorkerLeft()
+{
+    for (const QString& thread : QDir("/proc/self/task").entryList(QDir::Dirs)) {
+        QFile name("/proc/self/task/" + thread + "/comm");
+        if (name.open(QIODevice::ReadOnly) && name.readAll().startsWith("Worker["))
+            return true;
+    }
+    return false;
+}
+
 // Serves with `serve` until the object's end.
 struct Downloads {
     explicit Downloads(std::function<void(ServerWorkItemNetwork&)> serve)
@@ -34,7 +45,7 @@ struct Downloads {
     }
     ~Downloads()
     {
-        EXPECT_TRUE(waitFor([] { return WorkerThreadPool::runningWorkerCount() == 0; }));
+        EXPECT_TRUE(waitFor([] { return !isWorkerLeft(); }));
     }
 };
 
