@@ -15,7 +15,7 @@
 namespace {
 
 constexpr int kMaxFrames = 16;
-constexpr unsigned kSecondsForReport = 3;
+constexpr unsigned kSecondsForReport = 10; // long enough for a busy machine
 
 void* frames[kMaxFrames];
 int frameCount = 0;
