@@ -43,16 +43,22 @@ void ChangeDataManager::clearQueue()
 
 void ChangeDataManager::flush()
 {
-    // One thread alone takes packets out: two could overtake each other on the way to the bus.
-    QMetaObject::invokeMethod(this, &ChangeDataManager::publishPending);
+    {
+        const std::lock_guard lock(m_mutex);
+        for (gpb_server::ChangePacket& packet : *m_pending.mutable_change())
+            *m_flushed.add_change() = std::move(packet);
+        m_pending.Clear();
+    }
+    // One thread alone publishes: two could overtake each other on the way to the bus.
+    QMetaObject::invokeMethod(this, &ChangeDataManager::publishFlushed);
 }
 
-void ChangeDataManager::publishPending()
+void ChangeDataManager::publishFlushed()
 {
     gpb_server::ChangeVectorResponse packets;
     {
         const std::lock_guard lock(m_mutex);
-        packets.Swap(&m_pending);
+        packets.Swap(&m_flushed);
     }
     if (packets.change_size() > 0)
         emit publishChangePackets(packets);

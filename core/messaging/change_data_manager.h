@@ -19,7 +19,7 @@ public:
     // A packet that lacks a required field is logged and left out.
     void addChangeDataPacket(gpb_server::ChangePacket&& packet);
     void addChangePacket(const gpb_server::ChangePacket& packet);
-    void clearQueue();
+    void clearQueue(); // what has been flushed is published all the same
     void flush();
 
 signals:
@@ -27,8 +27,9 @@ signals:
     void publishChangePackets(const gpb_server::ChangeVectorResponse& packets);
 
 private:
-    void publishPending();
+    void publishFlushed();
 
     std::mutex m_mutex;
     gpb_server::ChangeVectorResponse m_pending;
+    gpb_server::ChangeVectorResponse m_flushed; // on their way to the object's thread
 };

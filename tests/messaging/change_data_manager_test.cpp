@@ -62,6 +62,8 @@ TEST_F(ChangeQueue, PublishesOnItsOwnThread)
     std::thread([this] {
         changes.addChangePacket(packet("a"));
         changes.flush();
+        changes.addChangePacket(packet("dropped"));
+        changes.clearQueue(); // as when the last administrator logs off at once
     }).join();
     EXPECT_EQ(published, QStringList());
     EXPECT_TRUE(waitFor([this] { return published == QStringList{"a"}; }));
