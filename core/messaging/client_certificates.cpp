@@ -169,10 +169,12 @@ ClientCertificatePtr ClientCertificates::readRow(qint64 serial, bool rememberMis
     if (serial == 0)
         return nullptr;
     std::unique_lock lock(m_mutex);
+    if (!rememberMissing) {
+        m_unknown.remove(serial);
+        ++m_changes; // a query that is under way for a request may have come before the row
+    }
     const quint64 changes = m_changes;
     const std::shared_ptr<EVP_PKEY> serverKey = m_serverKey;
-    if (!rememberMissing)
-        m_unknown.remove(serial);
     lock.unlock();
 
     ClientCertificatePtr certificate;
