@@ -41,13 +41,14 @@ void DeviceMessageSecurityHandler::setCertificate(const QByteArray& pem,
     const std::lock_guard lock(m_update);
     Keys keys = *m_keys.get();
     const qint64 oldSerial = keys.serial;
-    m_ownKey = privateKeyFromPem(privateKeyPem);
+    std::shared_ptr<EVP_PKEY> key = privateKeyFromPem(privateKeyPem);
     try {
-        keys.signer = std::make_shared<PrivateKeySigner>(m_ownKey.get());
+        keys.signer = std::make_shared<PrivateKeySigner>(key.get());
     } catch (const std::logic_error& error) {
         logMessage(kLogFatal, "DeviceMessageSecurityHandler::updateAESKey error: %1", error.what());
         return;
     }
+    m_ownKey = std::move(key);
     const X509Ptr certificate = certificateFromPem(pem);
     keys.serial = certificate ? serialNumberToInt64(certificate.get()) : 0;
     if (keys.serial != oldSerial)
