@@ -132,6 +132,9 @@ RevocationRefresh& judgeDevices(ZTServerApplication& application,
     });
     msg::nats::subscribe(controller, {{}, {}, nats_subjects::kCrlChanged}, revocations,
                          [revocations](const msg::Message&) { revocations->refresh(); });
+    // Notices got lost while there was no connection.
+    QObject::connect(&controller, &msg::nats::MessagingController::connected, revocations,
+                     &RevocationRefresh::refresh);
     return *revocations;
 }
 

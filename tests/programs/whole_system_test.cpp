@@ -108,7 +108,7 @@ TEST(WholeSystem, TheClientServerKnowsWhoIsRevokedBeforeItListens)
     EXPECT_EQ(server.waitForEnd(10000), 0);
 }
 
-TEST(WholeSystem, TheClientServerGoesOnAfterItsDatabaseWasAway)
+TEST(WholeSystem, TheClientServerGoesOnAfterDatabaseAndMessageBusWereAway)
 {
     if (!inOwnFolders(Network::Own))
         return;
@@ -123,6 +123,14 @@ TEST(WholeSystem, TheClientServerGoesOnAfterItsDatabaseWasAway)
     system.database.run("INSERT INTO admin.preferences (id, bandwidth_limit) VALUES (1, 77)");
     notifier->publish({nats_subjects::kServerUpdateModelFinished, "{}", nullptr, 0});
     EXPECT_TRUE(server.waitForLog("New Per-Client Bandwidth preference received; gMaxKBps = 77"));
+
+    // Nobody could tell it of revocations while the message bus was away.
+    const auto refreshed = [&] { return server.log().count("CRL(s) updated"); };
+    system.stopMessageBus();
+    ASSERT_TRUE(server.waitForLog("Not connected. Will retry"));
+    const auto before = refreshed();
+    system.startMessageBus();
+    EXPECT_TRUE(waitFor([&] { return refreshed() > before; }));
 
     server.signal(SIGQUIT);
     EXPECT_EQ(server.waitForEnd(), 100);
