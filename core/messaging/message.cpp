@@ -1,7 +1,7 @@
 #include "messaging/message.h"
 
 #include "messaging/nats_handles.h"
-#include "runtime/text.h"
+#include "runtime/log.h"
 
 namespace msg {
 
@@ -87,6 +87,15 @@ QByteArray clientWildcardSubject(quint64 clientId)
 QByteArray adminNotificationsChangedSubject(quint32 number)
 {
     return "admin_notifications." + QByteArray::number(number) + ".changed";
+}
+
+QString deleteControlCodes(const QString& text)
+{
+    QString clean = text;
+    clean.removeIf([](QChar c) { return c < QChar(32) || c == QChar(127); });
+    if (clean.size() != text.size())
+        logMessage(kLogDebug, "[%1] stripped control codes, result string: %2", __func__, clean);
+    return clean;
 }
 
 } // namespace msg

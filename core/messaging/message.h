@@ -87,6 +87,9 @@ QByteArray boosterUpgradeSubject(const QString& booster);
 QByteArray clientWildcardSubject(quint64 clientId);
 QByteArray adminNotificationsChangedSubject(quint32 number);
 
+// For texts out of messages: without control characters, line breaks and tabs among them.
+QString deleteControlCodes(const QString& text);
+
 } // namespace msg
 
 Q_DECLARE_METATYPE(msg::Message)

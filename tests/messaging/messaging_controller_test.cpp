@@ -288,3 +288,9 @@ TEST(Messaging, RefusesAServerThatItCantVerify)
     EXPECT_FALSE(
         waitFor([&] { return distrustful.isConnected() || misdirected.isConnected(); }, 1500));
 }
+
+TEST(Messaging, StripsControlCodesFromTexts)
+{
+    EXPECT_EQ(msg::deleteControlCodes("a\tb\x7f\r\nc"), "abc");
+    EXPECT_EQ(msg::deleteControlCodes(QString::fromUtf8("Zoë 1")), QString::fromUtf8("Zoë 1"));
+}
