@@ -21,7 +21,7 @@ namespace {
 
 constexpr auto kRetryRow = 1min;
 constexpr auto kLongestWait = 2s;
-constexpr qsizetype kMaxUnknown = 10000;
+constexpr qsizetype kMaxUnknown = 1000;
 
 const char* const kValidCertificates =
     "SELECT zephtor_id, pem_data FROM ztauth_clientcertificate "
@@ -105,6 +105,7 @@ ClientCertificates::ClientCertificates(const QByteArray& serverKeyPem)
 
 ClientCertificatePtr ClientCertificates::find(qint64 serial)
 {
+    bool isStranger = false;
     {
         const std::shared_lock lock(m_mutex);
         const auto known = m_items.constFind(serial);
@@ -114,7 +115,10 @@ ClientCertificatePtr ClientCertificates::find(qint64 serial)
         const auto unknown = m_unknown.constFind(serial);
         if (unknown != m_unknown.constEnd() && Clock::now() < *unknown)
             return nullptr;
+        isStranger = known == m_items.constEnd();
     }
+    if (isStranger && !mayAskForStrangers())
+        return nullptr;
     const ClientCertificatePtr certificate = readSoon(serial);
     if (certificate)
         logMessage(kLogInfo,
@@ -139,6 +143,14 @@ void ClientCertificates::onRevoked(qint64 serial)
     const std::unique_lock lock(m_mutex);
     ++m_changes;
     m_items.remove(serial);
+}
+
+bool ClientCertificates::mayAskForStrangers()
+{
+    const std::unique_lock lock(m_mutex);
+    if (m_unknown.size() >= kMaxUnknown)
+        m_unknown.removeIf([now = Clock::now()](const auto& item) { return item.value() <= now; });
+    return m_unknown.size() < kMaxUnknown;
 }
 
 ClientCertificatePtr ClientCertificates::readSoon(qint64 serial)
@@ -205,13 +217,8 @@ ClientCertificatePtr ClientCertificates::readRow(qint64 serial, bool rememberMis
         return certificate;
     }
     m_items.remove(serial);
-    if (rememberMissing) {
-        const auto now = Clock::now();
-        if (m_unknown.size() >= kMaxUnknown)
-            m_unknown.removeIf([now](const auto& item) { return item.value() <= now; });
-        if (m_unknown.size() < kMaxUnknown)
-            m_unknown.insert(serial, now + kRetryRow);
-    }
+    if (rememberMissing)
+        m_unknown.insert(serial, Clock::now() + kRetryRow);
     return nullptr;
 }
 

@@ -36,8 +36,9 @@ public:
     explicit ClientCertificates(const QByteArray& serverKeyPem);
 
     // Null for a certificate that isn't valid. What the database didn't know is looked for again
-    // after a minute. Waits for a query for two seconds at most, and not at all while another one
-    // is overdue: those whose certificates are known stand in the same queue.
+    // after a minute. Those whose certificates are known stand in the same queue, so this waits for
+    // a query for two seconds at most, and not at all while another one is overdue or when a
+    // thousand strangers have come within a minute. Then only a notice brings a new certificate.
     ClientCertificatePtr find(qint64 serial);
     // For notices. They only say where to look: anybody on the message bus can send them.
     void onAdded(qint64 serial);
@@ -50,6 +51,7 @@ public:
 private:
     using Items = QHash<qint64, ClientCertificatePtr>;
 
+    bool mayAskForStrangers();
     ClientCertificatePtr readSoon(qint64 serial);
     ClientCertificatePtr readRow(qint64 serial, bool rememberMissing);
 

@@ -260,6 +260,27 @@ TEST_F(MessageSecurity, AsksTheDatabaseOnlyForWhatItDoesntKnow)
     EXPECT_EQ(certificates->find(serial("device"))->owner.id, 11u);
 }
 
+TEST_F(MessageSecurity, AFloodOfStrangersDoesntReachTheDatabase)
+{
+    addRow("device", 7);
+    const auto known = std::make_shared<msg::ClientCertificates>(bus.ca().read("nats_server.key"));
+    std::vector<std::thread> strangers;
+    for (int first = 1; first <= 1000; first += 100) {
+        strangers.emplace_back([&known, first] {
+            for (int serial = first; serial < first + 100; ++serial)
+                EXPECT_EQ(known->find(serial), nullptr);
+        });
+    }
+    for (std::thread& stranger : strangers)
+        stranger.join();
+    addRow("console", 5);
+    const qint64 added = serialNumberToInt64(bus.ca().certificate("console"));
+    EXPECT_EQ(known->find(added), nullptr); // nobody looks any more
+    EXPECT_NE(known->find(serialNumberToInt64(bus.ca().certificate("device"))), nullptr);
+    known->onAdded(added);
+    EXPECT_NE(known->find(added), nullptr);
+}
+
 TEST(ClientCertificates, AreKnownWhileTheDatabaseIsAway)
 {
     TestCa ca;
