@@ -31,6 +31,9 @@ public:
 
     void serve(const ServerWorkItemNetwork& item)
     {
+        // The thread of the last item counts as ended while it still takes its event queue apart,
+        // which is no moment to move a socket there.
+        wait();
         {
             const std::lock_guard lock(m_mutex);
             m_item = item;
@@ -40,6 +43,14 @@ public:
         if (item.socket)
             item.socket->handOver(this);
         start();
+        if (isRunning() || isFinished())
+            return;
+        logMessage(kLogFatal, "%1 can't start, closing the connection", objectName());
+        {
+            const std::lock_guard lock(m_mutex);
+            m_descriptor = -1;
+        }
+        delete item.socket;
     }
 
     // Ends the blocking calls of the worker's socket.

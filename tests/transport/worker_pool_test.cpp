@@ -150,6 +150,24 @@ TEST(WorkerPool, closes_the_connection_however_a_download_ends)
     EXPECT_EQ(calls, 1);
 }
 
+TEST(WorkerPool, closes_the_connection_when_no_thread_can_be_had)
+{
+    const TlsServer server(dispatch);
+    const Downloads downloads([](ServerWorkItemNetwork&) {});
+    pthread_attr_t usual, impossible;
+    pthread_getattr_default_np(&usual);
+    pthread_getattr_default_np(&impossible);
+    pthread_attr_setstacksize(&impossible, size_t{1} << 48);
+    ASSERT_EQ(pthread_setattr_default_np(&impossible), 0);
+    TlsPeer device(server);
+    device.send(requestBytes("dlFI", 'D'));
+    EXPECT_TRUE(device.isCutOff());
+    EXPECT_TRUE(waitFor([] { return ConnectionPlace::taken() == 0; }));
+    pthread_setattr_default_np(&usual);
+    pthread_attr_destroy(&usual);
+    pthread_attr_destroy(&impossible);
+}
+
 TEST(WorkerPool, cuts_downloads_when_the_server_shuts_down)
 {
     std::atomic<bool> begun{false};
