@@ -198,8 +198,13 @@ void SslSocket::handleReadyRead()
                        requestKindName(request.type), describeSocket(*this), payload);
             return closeForTimeout();
         }
-        if (available >= qint64{BoosterRequest::kSize} + payload)
-            return handleRequest();
+        if (available >= qint64{BoosterRequest::kSize} + payload) {
+            if (unsentBytes() <= kMaxFrameSize)
+                return handleRequest();
+            logMessage(kLogWarn, "%1 asks on but takes no answers, closing the connection",
+                       describeSocket(*this));
+            return closeForTimeout();
+        }
     }
     if (state() != ConnectedState || m_failed)
         closeForTimeout();
@@ -264,7 +269,7 @@ void SslSocket::timerEvent(QTimerEvent* event)
         else if (!m_handling && m_lastActivity.hasExpired(socketTimes().staleAfter))
             closeForTimeout();
     } else if (event->timerId() == m_answerTimer.timerId()) {
-        const qint64 left = bytesToWrite() + encryptedBytesToWrite();
+        const qint64 left = unsentBytes();
         if (left >= std::exchange(m_answerLeft, left))
             abort(); // which deletes the socket
     } else {
@@ -294,7 +299,7 @@ void SslSocket::closeAndDeleteSocket(SslSocket*& socket)
                    addressOf(socket), socket->socketDescriptor());
     socket->m_functor = nullptr;
     socket->disconnect();
-    const bool complete = !socket->bytesToWrite() && !socket->encryptedBytesToWrite();
+    const bool complete = socket->unsentBytes() == 0;
     if (!complete && socket->m_handling && IOThread::current() &&
         socket->state() == ConnectedState) {
         std::exchange(socket, nullptr)->finishAnswer();
@@ -316,7 +321,7 @@ void SslSocket::closeAndDeleteSocket(SslSocket*& socket)
 void SslSocket::finishAnswer()
 {
     m_staleTimer.stop();
-    m_answerLeft = bytesToWrite() + encryptedBytesToWrite();
+    m_answerLeft = unsentBytes();
     m_answerTimer.start(socketTimes().slowReader, this);
     connect(this, &QSslSocket::disconnected, this, &QObject::deleteLater);
     disconnectFromHost();
@@ -378,10 +383,9 @@ bool SslSocket::waitForBytesWritten(int msecs)
 {
     if (m_handling && IOThread::current()) {
         flush();
-        if (bytesToWrite() + encryptedBytesToWrite() <= kMaxFrameSize)
-            return state() == ConnectedState;
+        return state() == ConnectedState;
     }
-    while (bytesToWrite() > 0 || encryptedBytesToWrite() > 0) {
+    while (unsentBytes() > 0) {
         if (!QSslSocket::waitForBytesWritten(msecs))
             return false;
     }

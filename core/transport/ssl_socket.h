@@ -106,6 +106,7 @@ private:
     void handleRequest();
     void waitForRequest(int msecs);
     void closeForTimeout();
+    qint64 unsentBytes() const { return bytesToWrite() + encryptedBytesToWrite(); }
     void finishAnswer();
     void handleSocketError(QAbstractSocket::SocketError error);
     void closeSocketAfterError();

@@ -189,6 +189,35 @@ TEST_F(SslServerTest, lets_slow_readers_delay_nobody)
     expectNobodyIsLeft(); // the stuck one was given up
 }
 
+TEST_F(SslServerTest, serves_no_peer_that_asks_on_without_taking_its_answers)
+{
+    const QByteArray answer(10'000'000, 'x');
+    const TlsServer server([&](SslSocket*& socket) {
+        BoosterRequest request;
+        readBoosterRequest(*socket, request);
+        if (request.type != BR_SESSION_INIT) {
+            socket->write(BoosterReply(request));
+            return SslSocket::closeAndDeleteSocket(socket);
+        }
+        socket->setStaleCheck(true);
+        socket->writeRawData(answer.constData(), answer.size());
+    });
+    TlsPeer greedy(server);
+    greedy.socket().setReadBufferSize(20);
+    QByteArray requests;
+    for (int i = 0; i < 20; ++i)
+        requests += requestBytes("ZBSI");
+    greedy.send(requests);
+    ASSERT_TRUE(waitFor([&] { return greedy.socket().bytesAvailable() > 0; }));
+    QElapsedTimer clock;
+    clock.start();
+    TlsPeer device(server);
+    device.send(requestBytes("ZBHB"));
+    EXPECT_EQ(device.read(20).size(), 20);
+    expectNobodyIsLeft();
+    EXPECT_LT(clock.elapsed(), 10'000);
+}
+
 TEST_F(SslServerTest, gives_up_on_silent_peers)
 {
     ZT::socketTimes().firstData = 300;
