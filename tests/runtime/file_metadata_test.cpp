@@ -29,12 +29,12 @@ protected:
         return m_folder.filePath(name);
     }
 
-    static void setfacl(const char* specification, const QString& path)
+    static void setfacl(const char* entry, const QString& path)
     {
         QByteArray output;
         int exitCode = -1;
-        ASSERT_TRUE(runProcess("setfacl", {"-m", specification, path}, 20000, output, &exitCode));
-        ASSERT_EQ(exitCode, 0) << specification;
+        ASSERT_TRUE(runProcess("setfacl", {"-m", entry, path}, 20000, output, &exitCode));
+        ASSERT_EQ(exitCode, 0) << entry;
     }
 
     static QByteArray getfacl(const QString& path)
