@@ -142,7 +142,13 @@ void ClientCertificates::onRevoked(qint64 serial)
 {
     const std::unique_lock lock(m_mutex);
     ++m_changes;
-    m_items.remove(serial);
+    const auto known = m_items.find(serial);
+    if (known == m_items.end())
+        return;
+    // Not forgotten: a false notice would make a stranger of its device.
+    const auto doubtful = std::make_shared<ClientCertificate>(**known);
+    doubtful->validUntil = Clock::time_point::min();
+    *known = doubtful;
 }
 
 bool ClientCertificates::mayAskForStrangers()

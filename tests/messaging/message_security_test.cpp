@@ -276,7 +276,10 @@ TEST_F(MessageSecurity, AFloodOfStrangersDoesntReachTheDatabase)
     addRow("console", 5);
     const qint64 added = serialNumberToInt64(bus.ca().certificate("console"));
     EXPECT_EQ(known->find(added), nullptr); // nobody looks any more
-    EXPECT_NE(known->find(serialNumberToInt64(bus.ca().certificate("device"))), nullptr);
+    const qint64 device = serialNumberToInt64(bus.ca().certificate("device"));
+    EXPECT_NE(known->find(device), nullptr);
+    known->onRevoked(device); // which isn't true
+    EXPECT_NE(known->find(device), nullptr);
     known->onAdded(added);
     EXPECT_NE(known->find(added), nullptr);
 }
