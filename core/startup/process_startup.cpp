@@ -12,6 +12,8 @@
 #include <QNetworkProxyFactory>
 #include <QSslConfiguration>
 
+#include <openssl/crypto.h>
+
 namespace {
 
 QVariantList toVariants(const QList<ucgid_t>& ids)
@@ -50,6 +52,9 @@ qint64 limitFromEnvironment(const char* name, qint64 current)
 
 void initMetaTypesAndNetworkLayer(bool installMessageHandler)
 {
+    // Before its first use: threads of the message bus library may still read with it while the
+    // process exits, and would crash once it had cleaned up.
+    OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
     // Keeps the DNS-SD library from greeting on standard error. Here no other thread runs yet.
     qputenv("AVAHI_COMPAT_NOWARN", "1");
     if (installMessageHandler) {
