@@ -299,15 +299,13 @@ void SslSocket::closeAndDeleteSocket(SslSocket*& socket)
                    addressOf(socket), socket->socketDescriptor());
     socket->m_functor = nullptr;
     socket->disconnect();
-    const bool complete = socket->unsentBytes() == 0;
-    if (!complete && socket->m_handling && IOThread::current() &&
-        socket->state() == ConnectedState) {
+    if (socket->m_handling && IOThread::current() && socket->state() == ConnectedState) {
         std::exchange(socket, nullptr)->finishAnswer();
         return;
     }
     // Elsewhere bytes that didn't leave in time are given up. A peer that took them all learns that
     // nothing is missing.
-    if (complete && socket->isEncrypted()) {
+    if (socket->unsentBytes() == 0 && socket->isEncrypted()) {
         socket->disconnectFromHost();
         if (socket->state() != UnconnectedState)
             socket->waitForDisconnected(kGoodByeMs);

@@ -189,6 +189,30 @@ TEST_F(SslServerTest, lets_slow_readers_delay_nobody)
     expectNobodyIsLeft(); // the stuck one was given up
 }
 
+// An answer that just fits the system's buffer leaves no room for the good-bye.
+TEST_F(SslServerTest, waits_for_nobody_to_take_the_good_bye)
+{
+    std::atomic<qsizetype> size{2'000'000};
+    std::atomic<qint64> longest{0};
+    std::atomic<int> served{0};
+    const TlsServer server([&](SslSocket*& socket) {
+        const QByteArray answer(size, 'x');
+        socket->writeRawData(answer.constData(), answer.size());
+        QElapsedTimer clock;
+        clock.start();
+        SslSocket::closeAndDeleteSocket(socket);
+        longest = std::max<qint64>(longest, clock.elapsed());
+        ++served;
+    });
+    for (int asked = 1; size < 5'000'000; ++asked, size = size * 11 / 10) {
+        TlsPeer slow(server);
+        slow.socket().setReadBufferSize(20);
+        slow.send(requestBytes("ZBHB"));
+        ASSERT_TRUE(waitFor([&] { return served == asked; }));
+    }
+    EXPECT_LT(longest, 500);
+}
+
 TEST_F(SslServerTest, serves_no_peer_that_asks_on_without_taking_its_answers)
 {
     const QByteArray answer(10'000'000, 'x');
