@@ -1,6 +1,7 @@
 // The TLS road against what others make of the same certificates, keys and ciphers: new connections
 // against nginx (apt-get install nginx-light), one long answer against `openssl s_server`. Each
 // side has one thread; the rounds alternate, so that both see the same machine.
+#include "runtime/log.h"
 #include "runtime/text.h"
 #include "support/tls_server.h"
 #include "transport/worker_pool.h"
@@ -296,6 +297,7 @@ int main(int argc, char** argv)
     if (arguments.value(1) == "idle")
         return holdConnections(arguments.value(2).toUShort(), arguments.value(3));
     signal(SIGPIPE, SIG_IGN);
+    setLogLevel(kLogInfo); // as the servers run
     ZT::SslServer::instance().setMaxConnections(1000);
     SSL_CTX* const context = clientContext();
     printIdleMemory(arguments.first());
