@@ -26,3 +26,10 @@ pkg_check_modules(LIBACL REQUIRED IMPORTED_TARGET libacl)
 # The CMake package of nats.c names a static library that isn't shipped; the header and the
 # shared library are all that is needed.
 find_library(NATS_LIBRARY nats REQUIRED)
+
+# The allocator of the programs that serve many threads for months. The sanitizers bring their own.
+add_library(zephtor_allocator INTERFACE)
+if(NOT ZEPHTOR_SANITIZE)
+  pkg_check_modules(JEMALLOC REQUIRED IMPORTED_TARGET jemalloc)
+  target_link_libraries(zephtor_allocator INTERFACE PkgConfig::JEMALLOC)
+endif()

@@ -24,8 +24,8 @@ using ZT::SslSocket;
 namespace {
 
 constexpr int kRounds = 5;
-constexpr int kClientThreads = 4;
-constexpr int kConnections = 400; // a round and thread
+constexpr int kClientThreads = 12; // enough to keep either server busy all the time
+constexpr int kConnections = 150;  // a round and thread
 constexpr qint64 kBulkSize = 512 << 20;
 constexpr int kIdle = 400;
 
@@ -80,13 +80,11 @@ private:
     SSL* m_tls;
 };
 
-SSL_CTX* clientContext()
+SSL_CTX* clientContext(const QString& folder)
 {
     SSL_CTX* const context = SSL_CTX_new(TLS_client_method());
-    const QByteArray certificate = TlsServer::ca().path("device.crt").toUtf8();
-    const QByteArray key = TlsServer::ca().path("device.key").toUtf8();
-    SSL_CTX_use_certificate_file(context, certificate.constData(), SSL_FILETYPE_PEM);
-    SSL_CTX_use_PrivateKey_file(context, key.constData(), SSL_FILETYPE_PEM);
+    SSL_CTX_use_certificate_file(context, qPrintable(folder + "/device.crt"), SSL_FILETYPE_PEM);
+    SSL_CTX_use_PrivateKey_file(context, qPrintable(folder + "/device.key"), SSL_FILETYPE_PEM);
     return context;
 }
 
@@ -102,21 +100,33 @@ void runBeside(const std::function<void()>& work)
     thread.join();
 }
 
-double connectionsPerSecond(SSL_CTX* context, quint16 port, const QByteArray& request)
+// The clients are a process of their own, so that neither server shares its libraries with them:
+// `program connect PORT FOLDER REQUEST`.
+double connectionsPerSecond(quint16 port, const QByteArray& request)
+{
+    QProcess clients;
+    QEventLoop loop; // accepts for our server
+    QObject::connect(&clients, &QProcess::finished, &loop, &QEventLoop::quit);
+    clients.start(QCoreApplication::applicationFilePath(),
+                  {"connect", QString::number(port), TlsServer::ca().folder(), request.toHex()});
+    loop.exec();
+    return clients.readAll().toDouble();
+}
+
+int openConnections(SSL_CTX* context, quint16 port, const QByteArray& request)
 {
     std::atomic<int> answered{0};
     const auto start = Clock::now();
-    runBeside([&] {
-        std::vector<std::thread> threads;
-        for (int i = 0; i < kClientThreads; ++i)
-            threads.emplace_back([&] {
-                for (int n = 0; n < kConnections; ++n)
-                    answered += Client(context, port).ask(request, 1) > 0;
-            });
-        for (std::thread& thread : threads)
-            thread.join();
-    });
-    return answered / secondsSince(start);
+    std::vector<std::thread> threads;
+    for (int i = 0; i < kClientThreads; ++i)
+        threads.emplace_back([&] {
+            for (int n = 0; n < kConnections; ++n)
+                answered += Client(context, port).ask(request, 1) > 0;
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+    std::printf("%f", answered / secondsSince(start));
+    return 0;
 }
 
 double mebibytesPerSecond(SSL_CTX* context, quint16 port, const QByteArray& request)
@@ -182,7 +192,7 @@ void compare(const char* what, const char* other, const char* unit,
                 other, us[kRounds / 2], them[kRounds / 2], unit);
 }
 
-void compareConnections(SSL_CTX* context)
+void compareConnections()
 {
     const TlsServer server([](SslSocket*& socket) {
         BoosterRequest request;
@@ -214,10 +224,8 @@ http {
     const OtherServer nginx("nginx", {"-p", TlsServer::ca().folder(), "-c", "nginx.conf"}, port);
     compare(
         "new connections", "nginx", "a second",
-        [&] { return connectionsPerSecond(context, server.port(), requestBytes("ZBHB")); },
-        [&] {
-            return connectionsPerSecond(context, port, "GET / HTTP/1.0\r\nHost: localhost\r\n\r\n");
-        });
+        [&] { return connectionsPerSecond(server.port(), requestBytes("ZBHB")); },
+        [&] { return connectionsPerSecond(port, "GET / HTTP/1.0\r\nHost: localhost\r\n\r\n"); });
 }
 
 void compareBulk(SSL_CTX* context)
@@ -275,11 +283,8 @@ void printIdleMemory(const QString& program)
     clients.waitForFinished();
 }
 
-int holdConnections(quint16 port, const QString& folder)
+int holdConnections(SSL_CTX* context, quint16 port)
 {
-    SSL_CTX* const context = SSL_CTX_new(TLS_client_method());
-    SSL_CTX_use_certificate_file(context, qPrintable(folder + "/device.crt"), SSL_FILETYPE_PEM);
-    SSL_CTX_use_PrivateKey_file(context, qPrintable(folder + "/device.key"), SSL_FILETYPE_PEM);
     std::vector<std::unique_ptr<Client>> clients;
     for (int i = 0; i < kIdle; ++i) {
         clients.push_back(std::make_unique<Client>(context, port));
@@ -294,14 +299,20 @@ int main(int argc, char** argv)
 {
     QCoreApplication application(argc, argv);
     const QStringList arguments = application.arguments();
-    if (arguments.value(1) == "idle")
-        return holdConnections(arguments.value(2).toUShort(), arguments.value(3));
     signal(SIGPIPE, SIG_IGN);
+    if (arguments.size() > 3) {
+        SSL_CTX* const context = clientContext(arguments[3]);
+        const quint16 port = arguments[2].toUShort();
+        return arguments[1] == "idle"
+                   ? holdConnections(context, port)
+                   : openConnections(context, port,
+                                     QByteArray::fromHex(arguments.value(4).toLatin1()));
+    }
     setLogLevel(kLogInfo); // as the servers run
     ZT::SslServer::instance().setMaxConnections(1000);
-    SSL_CTX* const context = clientContext();
+    SSL_CTX* const context = clientContext(TlsServer::ca().folder());
     printIdleMemory(arguments.first());
-    compareConnections(context);
+    compareConnections();
     compareBulk(context);
     SSL_CTX_free(context);
 }
