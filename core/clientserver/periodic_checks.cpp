@@ -22,7 +22,7 @@
 namespace {
 
 constexpr int kPeriodMs = 1000;
-constexpr qint64 kExchangePeriodSeconds = 30;
+constexpr std::chrono::seconds kExchangePeriod{30};
 constexpr int kQuitExitCode = 100;
 
 std::atomic<bool> terminateRequested{false};
@@ -135,7 +135,7 @@ bool PeriodicChecks::isWorkDue() const
         logMessage(kLogDebug, "handlePeriodicChecks, model update occurred");
         return true;
     }
-    if (QDateTime::currentSecsSinceEpoch() - m_lastExchange > kExchangePeriodSeconds) {
+    if (m_nextExchange.hasExpired()) {
         logMessage(kLogDebug, "handlePeriodicChecks, time limit reached");
         return true;
     }
@@ -145,8 +145,8 @@ bool PeriodicChecks::isWorkDue() const
 void PeriodicChecks::exchangeWithDatabase()
 {
     // Also after a failure: the next attempt comes with the next period, not with the next second.
-    m_lastExchange = QDateTime::currentSecsSinceEpoch();
-    const qint64 began = m_lastExchange;
+    m_nextExchange = QDeadlineTimer(kExchangePeriod);
+    const qint64 began = QDateTime::currentSecsSinceEpoch();
     checkLogLevelFile();
 
     const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();

@@ -2,6 +2,7 @@
 // and exchanges what devices have reported with the database.
 #pragma once
 
+#include <QDeadlineTimer>
 #include <QTimer>
 
 class PeriodicChecks : public QObject {
@@ -14,7 +15,7 @@ private:
     void exchangeWithDatabase();
 
     QTimer m_timer;
-    qint64 m_lastExchange = 0; // seconds since 1970
+    QDeadlineTimer m_nextExchange{0}; // not by the time of day, which may be set back
 };
 
 // SIGINT and SIGTERM end the process in order, SIGHUP reads the ports again, SIGQUIT is left to the
