@@ -1,14 +1,18 @@
 // The TLS road against what others make of the same certificates, keys and ciphers: new connections
 // against nginx (apt-get install nginx-light), one long answer against `openssl s_server`. Each
-// side has one thread; the rounds alternate, so that both see the same machine.
+// side has one thread; the rounds alternate, so that both see the same machine. An answer that is
+// wrong or incomplete ends the run.
 #include "runtime/log.h"
 #include "runtime/text.h"
 #include "support/tls_server.h"
+#include "transport/booster_writer.h"
+#include "transport/tls_settings.h"
 #include "transport/worker_pool.h"
 
 #include <QEventLoop>
 #include <QFile>
 #include <QProcess>
+#include <QSslCipher>
 
 #include <arpa/inet.h>
 #include <openssl/ssl.h>
@@ -17,16 +21,18 @@
 
 #include <csignal>
 #include <cstdio>
+#include <stdexcept>
 #include <thread>
 
 using ZT::SslSocket;
 
 namespace {
 
-constexpr int kRounds = 5;
+constexpr int kRounds = 41;
 constexpr int kClientThreads = 12; // enough to keep either server busy all the time
-constexpr int kConnections = 150;  // a round and thread
-constexpr qint64 kBulkSize = 512 << 20;
+constexpr int kConnections = 40;   // a round and thread
+constexpr qint64 kAnswerSize = 20;
+constexpr qint64 kBulkSize = 128 << 20;
 constexpr int kIdle = 400;
 
 using Clock = std::chrono::steady_clock;
@@ -57,21 +63,21 @@ public:
     }
     Client(const Client&) = delete;
 
-    // The bytes of the answer up to its end, at most `size`.
-    qint64 ask(const QByteArray& request, qint64 size)
+    // Whether the answer starts with `beginning` and has at least `size` bytes.
+    bool ask(const QByteArray& request, const QByteArray& beginning, qint64 size)
     {
         if (!m_connected || SSL_connect(m_tls) != 1 ||
             SSL_write(m_tls, request.constData(), static_cast<int>(request.size())) <= 0)
-            return 0;
+            return false;
         static thread_local char buffer[64 * 1024];
         qint64 got = 0;
         while (got < size) {
             const int count = SSL_read(m_tls, buffer, sizeof buffer);
-            if (count <= 0)
-                break;
+            if (count <= 0 || (got == 0 && !QByteArrayView(buffer, count).startsWith(beginning)))
+                return false;
             got += count;
         }
-        return got;
+        return true;
     }
 
 private:
@@ -101,19 +107,23 @@ void runBeside(const std::function<void()>& work)
 }
 
 // The clients are a process of their own, so that neither server shares its libraries with them:
-// `program connect PORT FOLDER REQUEST`.
-double connectionsPerSecond(quint16 port, const QByteArray& request)
+// `program connect PORT FOLDER REQUEST BEGINNING`.
+double connectionsPerSecond(quint16 port, const QByteArray& request, const QByteArray& beginning)
 {
     QProcess clients;
     QEventLoop loop; // accepts for our server
     QObject::connect(&clients, &QProcess::finished, &loop, &QEventLoop::quit);
-    clients.start(QCoreApplication::applicationFilePath(),
-                  {"connect", QString::number(port), TlsServer::ca().folder(), request.toHex()});
+    clients.start(
+        QCoreApplication::applicationFilePath(),
+        {"connect", QString::number(port), TlsServer::ca().folder(), request.toHex(), beginning});
     loop.exec();
+    if (clients.exitStatus() != QProcess::NormalExit || clients.exitCode() != 0)
+        throw std::runtime_error("not every connection got its answer");
     return clients.readAll().toDouble();
 }
 
-int openConnections(SSL_CTX* context, quint16 port, const QByteArray& request)
+int openConnections(SSL_CTX* context, quint16 port, const QByteArray& request,
+                    const QByteArray& beginning)
 {
     std::atomic<int> answered{0};
     const auto start = Clock::now();
@@ -121,22 +131,25 @@ int openConnections(SSL_CTX* context, quint16 port, const QByteArray& request)
     for (int i = 0; i < kClientThreads; ++i)
         threads.emplace_back([&] {
             for (int n = 0; n < kConnections; ++n)
-                answered += Client(context, port).ask(request, 1) > 0;
+                answered += Client(context, port).ask(request, beginning, kAnswerSize);
         });
     for (std::thread& thread : threads)
         thread.join();
     std::printf("%f", answered / secondsSince(start));
-    return 0;
+    return answered == kClientThreads * kConnections ? 0 : 1;
 }
 
-double mebibytesPerSecond(SSL_CTX* context, quint16 port, const QByteArray& request)
+double mebibytesPerSecond(SSL_CTX* context, quint16 port, const QByteArray& request,
+                          const QByteArray& beginning)
 {
     double result = 0;
     runBeside([&] {
         const auto start = Clock::now();
-        const qint64 got = Client(context, port).ask(request, kBulkSize);
-        result = got / secondsSince(start) / (1 << 20);
+        if (Client(context, port).ask(request, beginning, kBulkSize))
+            result = kBulkSize / secondsSince(start) / (1 << 20);
     });
+    if (result == 0)
+        throw std::runtime_error("the long answer is wrong or incomplete");
     return result;
 }
 
@@ -158,7 +171,7 @@ public:
             return probe.waitForConnected(100);
         });
         if (!answers)
-            std::printf("%s doesn't answer\n", qPrintable(program));
+            throw std::runtime_error(program.toStdString() + " doesn't answer");
     }
     ~OtherServer()
     {
@@ -177,19 +190,32 @@ quint16 freePort()
     return server.serverPort();
 }
 
-// Alternates the two sides and prints the ratio of their medians.
+// Alternates the two sides and prints the median of the rounds' ratios: a machine whose speed
+// drifts is the same for both only within a round.
 void compare(const char* what, const char* other, const char* unit,
              const std::function<double()>& ours, const std::function<double()>& theirs)
 {
-    std::vector<double> us, them;
+    std::vector<double> us, them, ratios;
     for (int round = 0; round < kRounds; ++round) {
         us.push_back(ours());
         them.push_back(theirs());
+        ratios.push_back(us.back() / them.back());
     }
-    std::ranges::sort(us);
-    std::ranges::sort(them);
-    std::printf("%s: %.2f of %s (%.0f and %.0f %s)\n", what, us[kRounds / 2] / them[kRounds / 2],
-                other, us[kRounds / 2], them[kRounds / 2], unit);
+    for (auto* values : {&us, &them, &ratios})
+        std::ranges::sort(*values);
+    std::printf("%s: %.2f of %s (rounds from %.2f to %.2f; %.0f and %.0f %s)\n", what,
+                ratios[kRounds / 2], other, ratios.front(), ratios.back(), us[kRounds / 2],
+                them[kRounds / 2], unit);
+}
+
+QString cipherList()
+{
+    QSslSocket socket;
+    applyTlsCipherList(socket);
+    QStringList names;
+    for (const QSslCipher& cipher : socket.sslConfiguration().ciphers())
+        names << cipher.name();
+    return names.join(':');
 }
 
 void compareConnections()
@@ -214,28 +240,33 @@ http {
         ssl_client_certificate ca_for_clients.crt;
         ssl_verify_client on;
         ssl_protocols TLSv1.2 TLSv1.3;
+        ssl_ciphers %2;
+        ssl_prefer_server_ciphers on;
+        ssl_session_tickets off;
+        ssl_session_cache off;
         keepalive_timeout 0;
         location / { return 200 "twenty bytes of text"; }
     }
 })",
-                                 port)
+                                 port, cipherList())
                             .toUtf8());
     configuration.close();
     const OtherServer nginx("nginx", {"-p", TlsServer::ca().folder(), "-c", "nginx.conf"}, port);
     compare(
         "new connections", "nginx", "a second",
-        [&] { return connectionsPerSecond(server.port(), requestBytes("ZBHB")); },
-        [&] { return connectionsPerSecond(port, "GET / HTTP/1.0\r\nHost: localhost\r\n\r\n"); });
+        [&] { return connectionsPerSecond(server.port(), requestBytes("ZBHB"), "ZeToZBHB"); },
+        [&] {
+            return connectionsPerSecond(port, "GET / HTTP/1.0\r\nHost: localhost\r\n\r\n",
+                                        "HTTP/1.1 200");
+        });
 }
 
 void compareBulk(SSL_CTX* context)
 {
     WorkerThreadPool::setRequestHandler([](ServerWorkItemNetwork& item) {
-        const QByteArray chunk(512 * 1024, 'x');
-        for (qint64 sent = 0; sent < kBulkSize; sent += chunk.size()) {
-            if (item.socket->writeRawData(chunk.constData(), chunk.size()) != chunk.size())
-                break;
-        }
+        QFile file(TlsServer::ca().path("bulk"));
+        file.open(QIODevice::ReadOnly);
+        (void)copyDeviceToSocket(*item.socket, file, kBulkSize);
     });
     const TlsServer server([](SslSocket*& socket) {
         BoosterRequest request;
@@ -252,8 +283,13 @@ void compareBulk(SSL_CTX* context)
                             port);
     compare(
         "one long answer", "openssl s_server", "MiB/s",
-        [&] { return mebibytesPerSecond(context, server.port(), requestBytes("dlFI", 'D')); },
-        [&] { return mebibytesPerSecond(context, port, "GET /bulk HTTP/1.0\r\n\r\n"); });
+        [&] {
+            return mebibytesPerSecond(context, server.port(), requestBytes("dlFI", 'D'),
+                                      QByteArray(20, '\0'));
+        },
+        [&] {
+            return mebibytesPerSecond(context, port, "GET /bulk HTTP/1.0\r\n\r\n", "HTTP/1.0 200");
+        });
 }
 
 qint64 residentKib()
@@ -277,7 +313,8 @@ void printIdleMemory(const QString& program)
     const qint64 before = residentKib();
     QProcess clients;
     clients.start(program, {"idle", QString::number(server.port()), TlsServer::ca().folder()});
-    (void)waitFor([&] { return open == kIdle; });
+    if (!waitFor([&] { return open == kIdle; }))
+        throw std::runtime_error("not every idle connection was opened");
     std::printf("an idle connection: %.0f KiB\n", double(residentKib() - before) / open);
     clients.closeWriteChannel();
     clients.waitForFinished();
@@ -288,7 +325,8 @@ int holdConnections(SSL_CTX* context, quint16 port)
     std::vector<std::unique_ptr<Client>> clients;
     for (int i = 0; i < kIdle; ++i) {
         clients.push_back(std::make_unique<Client>(context, port));
-        clients.back()->ask(requestBytes("ZBSI"), 1);
+        if (!clients.back()->ask(requestBytes("ZBSI"), "ZeToZBSI", kAnswerSize))
+            return 1;
     }
     return std::getchar() == EOF ? 0 : 1;
 }
@@ -306,13 +344,21 @@ int main(int argc, char** argv)
         return arguments[1] == "idle"
                    ? holdConnections(context, port)
                    : openConnections(context, port,
-                                     QByteArray::fromHex(arguments.value(4).toLatin1()));
+                                     QByteArray::fromHex(arguments.value(4).toLatin1()),
+                                     arguments.value(5).toLatin1());
     }
     setLogLevel(kLogInfo); // as the servers run
     ZT::SslServer::instance().setMaxConnections(1000);
     SSL_CTX* const context = clientContext(TlsServer::ca().folder());
-    printIdleMemory(arguments.first());
-    compareConnections();
-    compareBulk(context);
+    int status = 0;
+    try {
+        printIdleMemory(arguments.first());
+        compareConnections();
+        compareBulk(context);
+    } catch (const std::runtime_error& error) {
+        std::fprintf(stderr, "%s\n", error.what());
+        status = 1;
+    }
     SSL_CTX_free(context);
+    return status;
 }
