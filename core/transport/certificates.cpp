@@ -13,6 +13,7 @@
 namespace {
 
 using X509RequestPtr = std::unique_ptr<X509_REQ, OpenSslDelete<X509_REQ_free>>;
+using X509ListPtr = std::unique_ptr<STACK_OF(X509), OpenSslDelete<OSSL_STACK_OF_X509_free>>;
 
 QString textOf(const X509_NAME_ENTRY* entry)
 {
@@ -103,10 +104,32 @@ X509Ptr certificateFromPem(const QByteArray& pem)
 
 X509Ptr evpCertificate(const QSslCertificate& certificate)
 {
+    // Qt uses the same library. Decoding the certificate again would slow every new connection.
+    auto* const x509 = static_cast<X509*>(certificate.handle());
+    return X509Ptr(x509 && X509_up_ref(x509) == 1 ? x509 : nullptr);
+}
+
+QList<QSslCertificate> chainWithIssuers(const QSslCertificate& certificate,
+                                        const QList<QSslCertificate>& authorities)
+{
     const OpenSslCall call;
-    const QByteArray der = certificate.toDer();
-    const unsigned char* bytes = bytesOf(der);
-    return X509Ptr(d2i_X509(nullptr, &bytes, der.size()));
+    const X509ListPtr known(sk_X509_new_null());
+    for (const QSslCertificate& authority : authorities) {
+        if (X509Ptr x509 = evpCertificate(authority);
+            x509 && sk_X509_push(known.get(), x509.get()) > 0)
+            (void)x509.release();
+    }
+    const X509Ptr leaf = evpCertificate(certificate);
+    const X509ListPtr found(
+        leaf ? X509_build_chain(leaf.get(), known.get(), nullptr, 1, nullptr, nullptr) : nullptr);
+    QList<QSslCertificate> chain{certificate};
+    for (int i = 1; i < sk_X509_num(found.get()); ++i) {
+        const auto issuer = std::ranges::find(
+            authorities, Qt::HANDLE{sk_X509_value(found.get(), i)}, &QSslCertificate::handle);
+        if (issuer != authorities.end())
+            chain << *issuer;
+    }
+    return chain;
 }
 
 bool isCaCertificate(const QSslCertificate& certificate)

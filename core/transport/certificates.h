@@ -35,7 +35,12 @@ qint64 serialNumberToInt64(const X509* certificate);
 QString firstCommonName(const X509* certificate); // of its subject; empty without one
 
 X509Ptr certificateFromPem(const QByteArray& pem);
+// Shared with `certificate` and its copies: for reading only.
 X509Ptr evpCertificate(const QSslCertificate& certificate);
+
+// The certificate, then its issuer and that one's, as far as `authorities` has them.
+QList<QSslCertificate> chainWithIssuers(const QSslCertificate& certificate,
+                                        const QList<QSslCertificate>& authorities);
 
 bool isCaCertificate(const QSslCertificate& certificate);
 bool isCertificateSignedBy(const QByteArray& certificatePem, const QSslCertificate& issuer);

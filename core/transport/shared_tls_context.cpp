@@ -1,5 +1,6 @@
 #include "transport/shared_tls_context.h"
 
+#include "transport/certificates.h"
 #include "transport/revocation_store.h"
 #include "transport/ssl_socket.h"
 
@@ -13,6 +14,11 @@ void SharedTlsContext::startEncryption(QSslSocket& socket)
     if (m_identity != identity || m_clientCas != clientCas) {
         m_identity = identity;
         m_clientCas = clientCas;
+        // OpenSSL completes a lone certificate from the CAs, but anew for every handshake and with
+        // a check of its signature.
+        m_presented = *identity;
+        if (identity->chain.size() == 1)
+            m_presented.chain = chainWithIssuers(identity->chain.first(), clientCas);
         m_context.reset();
         m_configuration = socket.sslConfiguration();
         m_configuration.setCaCertificates(clientCas);
@@ -24,7 +30,7 @@ void SharedTlsContext::startEncryption(QSslSocket& socket)
     socket.setSslConfiguration(m_configuration);
     if (m_context)
         QSslSocketPrivate::checkSettingSslContext(&socket, m_context);
-    startServerEncryption(socket);
+    startServerEncryption(socket, m_presented);
     if (!m_context)
         m_context = QSslSocketPrivate::sslContext(&socket);
 }

@@ -21,6 +21,7 @@ public:
 private:
     std::shared_ptr<const ServerIdentity> m_identity;
     QList<QSslCertificate> m_clientCas;
+    ServerIdentity m_presented; // m_identity with its whole chain
     QSslConfiguration m_configuration;
     std::shared_ptr<QSslContext> m_context;
 };

@@ -4,7 +4,6 @@
 #include "runtime/metrics.h"
 #include "runtime/quit_flag.h"
 #include "transport/io_threads.h"
-#include "transport/server_identity.h"
 #include "transport/tls_settings.h"
 
 #include <QCoreApplication>
@@ -495,16 +494,15 @@ QString describeSocket(const QAbstractSocket& socket)
 
 } // namespace ZT
 
-void startServerEncryption(QSslSocket& socket)
+void startServerEncryption(QSslSocket& socket, const ServerIdentity& identity)
 {
-    const auto identity = serverIdentity();
-    if (identity->isEmpty())
+    if (identity.isEmpty())
         logMessage(kLogFatal, "The SSL server certificate chain is empty or invalid. Please check "
                               "your configuration.");
     // Left to itself, Qt's server side asks every peer for a certificate.
     if (socket.peerVerifyMode() == QSslSocket::AutoVerifyPeer)
         socket.setPeerVerifyMode(QSslSocket::VerifyNone);
-    socket.setLocalCertificateChain(identity->chain);
-    socket.setPrivateKey(identity->key);
+    socket.setLocalCertificateChain(identity.chain);
+    socket.setPrivateKey(identity.key);
     socket.startServerEncryption();
 }

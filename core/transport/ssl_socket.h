@@ -8,6 +8,7 @@
 
 #include "transport/connection_place.h"
 #include "transport/request.h"
+#include "transport/server_identity.h"
 
 #include <QBasicTimer>
 #include <QElapsedTimer>
@@ -141,6 +142,6 @@ QString describeSocket(const QAbstractSocket& socket);
 
 } // namespace ZT
 
-// Begins the server's side of the handshake with the certificate and key of this moment. The peer
-// is asked for a certificate only where the socket's verify mode says so.
-void startServerEncryption(QSslSocket& socket);
+// Begins the server's side of the handshake by default with the certificate and key of this moment.
+// The peer is asked for a certificate only where the socket's verify mode says so.
+void startServerEncryption(QSslSocket& socket, const ServerIdentity& identity = *serverIdentity());

@@ -1,6 +1,7 @@
 #include "support/tls_server.h"
 
 #include "runtime/metrics.h"
+#include "transport/revocation_store.h"
 #include "transport/worker_pool.h"
 
 #include <QProcess>
@@ -116,6 +117,28 @@ TEST_F(SslServerTest, judges_the_certificate_of_a_resumed_session)
     TlsServer::refreshRevocations();
     for (const char* version : {"-tls1_2", "-tls1_3"})
         EXPECT_EQ(talk(version, "-sess_in"), QByteArray());
+}
+
+TEST_F(SslServerTest, presents_the_certificate_of_the_moment_with_its_issuer)
+{
+    TestCa& ca = TlsServer::ca();
+    ca.run({"ca", "public_ca"});
+    ca.run({"issue", "bought", "--ca", "public_ca"});
+    const TlsServer server(echo);
+    const auto expectChain = [&](const QStringList& names) {
+        QList<QSslCertificate> chain;
+        for (const QString& name : names)
+            chain << ca.certificate(name);
+        TlsPeer device(server);
+        ASSERT_TRUE(waitFor([&] { return device.socket().isEncrypted(); }));
+        EXPECT_TRUE(device.socket().peerCertificateChain() == chain) << qPrintable(names.join(' '));
+    };
+    expectChain({"server", "ca_for_clients"});
+
+    ASSERT_TRUE(setServerIdentity(CertAndPKey(ca.certificate("bought"), {}, ca.key("bought"))));
+    expectChain({"bought"});
+    replaceCaForClients({ca.certificate("ca_for_clients"), ca.certificate("public_ca")});
+    expectChain({"bought", "public_ca"});
 }
 
 TEST_F(SslServerTest, calls_the_handler_for_whole_requests_only)
