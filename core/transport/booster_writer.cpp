@@ -61,7 +61,8 @@ bool BoosterWriterFromByteArray::write(QIODevice& device, quint64 maxBytes, quin
 BoosterWriterFromFile::BoosterWriterFromFile(const QString& path, quint64 startOffset,
                                              quint64 endOffset)
     : BoosterWriter(regionLength(QFile(path), startOffset, endOffset)),
-      m_file(std::make_unique<QFile>(path)), m_startOffset(startOffset), m_remaining(length())
+      m_file(std::make_unique<QFile>(path)), m_startOffset(startOffset),
+      m_endsBeforeStart(endOffset != 0 && endOffset < startOffset), m_remaining(length())
 {
     logMessage(kLogDebug, "BoosterWriterFromFile::prepareFile: path=%1 startOffset=%2", path,
                startOffset);
@@ -84,13 +85,14 @@ void BoosterWriterFromFile::setFileCompletionHook(std::function<void(quint64)> h
 
 void BoosterWriterFromFile::open()
 {
-    if (!m_file->open(QIODevice::ReadOnly))
+    if (!m_file->isOpen() && !m_file->open(QIODevice::ReadOnly))
         throwIoError("file open", m_file->errorString());
     const auto size = static_cast<quint64>(m_file->size());
-    if (size < m_startOffset || size - m_startOffset != length())
+    if (m_endsBeforeStart || size < m_startOffset || size - m_startOffset != length())
         throwIoError("file size consistency check", m_file->errorString());
     if (!m_file->seek(static_cast<qint64>(m_startOffset)))
         throwIoError("file seek", m_file->errorString());
+    m_prepared = true;
 }
 
 void BoosterWriterFromFile::fill()
@@ -107,7 +109,7 @@ void BoosterWriterFromFile::fill()
 bool BoosterWriterFromFile::write(QIODevice& device, quint64 maxBytes, quint64& written)
 {
     written = 0;
-    if (!m_file->isOpen())
+    if (!m_prepared)
         open();
     if (m_remaining > 0) {
         if (m_bufferPosition == static_cast<quint64>(m_buffer.size()))

@@ -61,10 +61,12 @@ private:
 
     std::unique_ptr<QFile> m_file;
     const quint64 m_startOffset;
+    const bool m_endsBeforeStart;
     quint64 m_remaining;
     QByteArray m_buffer;
     quint64 m_bufferPosition = 0;
     std::function<void()> m_onComplete;
+    bool m_prepared = false;
     bool m_reported = false;
 };
 

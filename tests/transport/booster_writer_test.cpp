@@ -95,8 +95,11 @@ TEST_F(BoosterWriterTest, fails_when_the_file_is_not_what_it_was)
 
     ZT::BoosterWriterFromFile grown(path, 10, 1000);
     EXPECT_THAT(failureOf(grown), StartsWith("I/O error during file size consistency check step"));
-    ZT::BoosterWriterFromFile backwards(path, 1000, 10);
-    EXPECT_THAT(failureOf(backwards), StartsWith("I/O error during file size"));
+    EXPECT_THAT(failureOf(grown), StartsWith("I/O error during file size")); // also a second time
+    for (const quint64 start : {1000, 65'536}) {
+        ZT::BoosterWriterFromFile backwards(path, start, 10);
+        EXPECT_THAT(failureOf(backwards), StartsWith("I/O error during file size")) << start;
+    }
     ZT::BoosterWriterFromFile missing(path + "x", 0, 0);
     EXPECT_THAT(failureOf(missing), StartsWith("I/O error during file open step"));
 
