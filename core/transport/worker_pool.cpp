@@ -7,8 +7,10 @@
 #include <QTimer>
 #include <QtEndian>
 
+#include <fcntl.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <mutex>
 
@@ -29,28 +31,25 @@ public:
         setObjectName(fillText("Worker[%1]", index));
     }
 
-    void serve(const ServerWorkItemNetwork& item)
+    // False when the system has no thread to give; the socket is then untouched.
+    [[nodiscard]] bool serve(const ServerWorkItemNetwork& item)
     {
         // The thread of the last item counts as ended while it still takes its event queue apart,
         // which is no moment to move a socket there.
         wait();
-        {
-            const std::lock_guard lock(m_mutex);
-            m_item = item;
-            if (item.socket)
-                m_descriptor = static_cast<int>(item.socket->socketDescriptor());
-        }
-        if (item.socket)
-            item.socket->handOver(this);
+        const std::lock_guard lock(m_mutex); // the thread begins by waiting for it
         start();
-        if (isRunning() || isFinished())
-            return;
-        logMessage(kLogFatal, "%1 can't start, closing the connection", objectName());
-        {
-            const std::lock_guard lock(m_mutex);
-            m_descriptor = -1;
+        if (!isRunning()) {
+            logMessage(kLogFatal, "%1 can't start", objectName());
+            return false;
         }
-        delete item.socket;
+        m_item = item;
+        if (item.socket) {
+            m_descriptor =
+                ::fcntl(static_cast<int>(item.socket->socketDescriptor()), F_DUPFD_CLOEXEC, 0);
+            item.socket->handOver(this);
+        }
+        return true;
     }
 
     // Ends the blocking calls of the worker's socket.
@@ -64,7 +63,10 @@ public:
 protected:
     void run() override
     {
+        logMessage(kLogTrace, "enter ZT::WorkerThread::run()");
+        std::unique_lock lock(m_mutex);
         ServerWorkItemNetwork item = m_item;
+        lock.unlock();
         try {
             m_handler(item);
         } catch (const std::exception& error) {
@@ -72,18 +74,21 @@ protected:
         } catch (...) {
             logMessage(kLogFatal, "WorkerThread caught an unknown exception");
         }
-        {
-            const std::lock_guard lock(m_mutex);
-            m_descriptor = -1;
-        }
+        lock.lock();
+        if (m_descriptor >= 0)
+            ::close(std::exchange(m_descriptor, -1));
+        lock.unlock();
         ZT::SslSocket::closeAndDeleteSocket(item.socket);
+        logMessage(kLogTrace, "exit ZT::WorkerThread::run()");
     }
 
 private:
     const std::function<void(ServerWorkItemNetwork&)>& m_handler;
     std::mutex m_mutex;
     ServerWorkItemNetwork m_item;
-    int m_descriptor = -1; // while the item is being served
+    // While the item is being served. A duplicate: the socket closes its own when the peer goes,
+    // and the number is soon somebody else's.
+    int m_descriptor = -1;
 };
 
 class LoaderThread : public QThread {
@@ -149,10 +154,8 @@ DispatchResult dispatchToWorker(Pool& pool, const ServerWorkItemNetwork& item)
             pool.workers.push_back(new WorkerThread(static_cast<int>(i), pool.handler));
     }
     const auto idle = std::ranges::find_if_not(pool.workers, &QThread::isRunning);
-    if (idle == pool.workers.end())
-        return DispatchResult::NoFreeWorker;
-    (*idle)->serve(item);
-    return DispatchResult::Dispatched;
+    const bool served = idle != pool.workers.end() && (*idle)->serve(item);
+    return served ? DispatchResult::Dispatched : DispatchResult::NoFreeWorker;
 }
 
 DispatchResult dispatchToLoader(Pool& pool, const ServerWorkItemNetwork& item)
@@ -213,6 +216,7 @@ void WorkerThreadPool::setRequestHandler(std::function<void(ServerWorkItemNetwor
 DispatchResult WorkerThreadPool::dispatchWorkItem(const ServerWorkItemNetwork& item,
                                                   ThreadType type)
 {
+    logMessage(kLogTrace, "WorkerThreadPool::dispatchWorkItem(). enter. nThreadType:%1", type);
     Pool& pool = ::pool();
     const std::lock_guard lock(pool.mutex);
     if (type == Loader) {

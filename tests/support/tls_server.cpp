@@ -3,6 +3,7 @@
 #include "transport/revocation_store.h"
 #include "transport/server_identity.h"
 
+#include <filesystem>
 #include <stdexcept>
 
 namespace {
@@ -75,6 +76,16 @@ bool TlsPeer::isCutOff(int timeoutMs)
 {
     return waitFor([&] { return m_socket.state() == QAbstractSocket::UnconnectedState; },
                    timeoutMs);
+}
+
+int openSockets()
+{
+    int count = 0;
+    for (const auto& file : std::filesystem::directory_iterator("/proc/self/fd")) {
+        std::error_code closedMeanwhile;
+        count += file.is_socket(closedMeanwhile);
+    }
+    return count;
 }
 
 QByteArray requestBytes(const char (&code)[5], char subType, const QByteArray& payload)

@@ -55,5 +55,8 @@ private:
     QSslSocket m_socket;
 };
 
+// Of the whole process, as the system counts them.
+int openSockets();
+
 // A request header, with `payload` announced in the word that its kind reads.
 QByteArray requestBytes(const char (&code)[5], char subType = 0, const QByteArray& payload = {});

@@ -1,10 +1,12 @@
 #include "support/tls_server.h"
 
+#include "runtime/metrics.h"
 #include "transport/worker_pool.h"
 
 #include <gtest/gtest.h>
 
 #include <sys/resource.h>
+#include <sys/socket.h>
 
 #include <future>
 #include <semaphore>
@@ -107,6 +109,7 @@ TEST(WorkerPool, runs_128_downloads_at_once_and_refuses_more)
         const QByteArray file(100'000, 'x');
         item.socket->writeRawData(file.constData(), file.size());
     });
+    const int socketsBefore = openSockets();
     const QByteArray request = requestBytes("dlFI", 'D');
     std::vector<std::unique_ptr<TlsPeer>> peers;
     const auto ask = [&]() -> TlsPeer& {
@@ -129,6 +132,9 @@ TEST(WorkerPool, runs_128_downloads_at_once_and_refuses_more)
         whole += peer->read(100'000).size() == 100'000;
     EXPECT_EQ(whole, kWorkers + 1);
     EXPECT_TRUE(waitFor([] { return ConnectionPlace::taken() == 0; }));
+    EXPECT_EQ(Monitoring::Gauge("tcp_active_connections", "").value(), 0);
+    peers.clear();
+    EXPECT_TRUE(waitFor([&] { return openSockets() == socketsBefore; }));
 }
 
 TEST(WorkerPool, closes_the_connection_however_a_download_ends)
@@ -163,9 +169,31 @@ TEST(WorkerPool, closes_the_connection_when_no_thread_can_be_had)
     device.send(requestBytes("dlFI", 'D'));
     EXPECT_TRUE(device.isCutOff());
     EXPECT_TRUE(waitFor([] { return ConnectionPlace::taken() == 0; }));
+    EXPECT_EQ(dispatchRequestToWorkerPool({}, nullptr), DispatchResult::NoFreeWorker);
     pthread_setattr_default_np(&usual);
     pthread_attr_destroy(&usual);
     pthread_attr_destroy(&impossible);
+}
+
+TEST(WorkerPool, cuts_no_connection_that_has_inherited_the_descriptor_of_a_download)
+{
+    int pair[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, pair), 0);
+    std::atomic<int> inherited{-1};
+    const Downloads downloads([&](ServerWorkItemNetwork& item) {
+        const int descriptor = static_cast<int>(item.socket->socketDescriptor());
+        item.socket->abort();
+        inherited = dup2(pair[0], descriptor);
+        QThread::msleep(1000); // still at work when the server ends
+    });
+    std::optional<TlsServer> server(dispatch);
+    TlsPeer device(*server);
+    device.send(requestBytes("dlFI", 'D'));
+    ASSERT_TRUE(waitFor([&] { return inherited >= 0; }));
+    server.reset();
+    EXPECT_EQ(send(inherited, "x", 1, MSG_NOSIGNAL), 1);
+    for (const int descriptor : {pair[0], pair[1], inherited.load()})
+        close(descriptor);
 }
 
 TEST(WorkerPool, cuts_downloads_when_the_server_shuts_down)
