@@ -115,6 +115,7 @@ SslSocket::SslSocket(SslSocketMode mode, bool accepted, bool keepAfterTimeout,
     if (accepted) {
         setReadBufferSize(kReadBufferSize);
         connect(this, &QSslSocket::disconnected, this, &SslSocket::look);
+        connect(this, &QSslSocket::encryptedBytesWritten, this, &SslSocket::noteAnswerTaken);
         waitForRequest(socketTimes().firstData);
     }
 }
@@ -165,6 +166,7 @@ void SslSocket::handOver(QThread* thread)
     m_handling = false;
     m_requestTimer.stop();
     m_staleTimer.stop();
+    m_answerTimer.stop();
     if (bool* gone = std::exchange(m_gone, nullptr))
         *gone = true;
     // The owner listens to the handshake. It may go while the other thread deletes this socket.
@@ -189,7 +191,7 @@ void SslSocket::handleReadyRead()
         return;
     const qint64 available = bytesAvailable();
     BoosterRequest request;
-    if (peekBoosterRequest(*this, request)) {
+    if (isOpen() && peekBoosterRequest(*this, request)) {
         // What isn't a request is its handler's to refuse.
         const quint32 payload = request.isValid() ? request.payloadSize() : 0;
         if (payload > kMaxFrameSize) {
@@ -242,6 +244,8 @@ void SslSocket::handleRequest()
         return;
     m_gone = nullptr;
     m_handling = false;
+    if (unsentBytes() > 0)
+        watchAnswer();
     look(); // the next request may be there already, or the peer gone
 }
 
@@ -253,23 +257,33 @@ void SslSocket::waitForRequest(int msecs)
     m_requestTimer.start(msecs, this);
 }
 
+// The peer's bytes may have waited for a thread that other requests held. Once, a new connection
+// then gets its whole time again, and a request that has begun the time that it lost.
+void SslSocket::extendOrEndRequest()
+{
+    const IOThread* thread = IOThread::current();
+    const qint64 lost = thread ? thread->busyTime() - m_busyBefore : 0;
+    if (lost <= kNoticeableBusyMs || std::exchange(m_extended, true))
+        return closeForTimeout();
+    const SocketTimes& times = socketTimes();
+    m_requestTimer.start(
+        m_requestBegun ? int(std::min<qint64>(lost, times.wholeRequest)) : times.firstData, this);
+}
+
 void SslSocket::timerEvent(QTimerEvent* event)
 {
     if (event->timerId() == m_requestTimer.timerId()) {
-        // The peer's bytes may have waited for a thread that was held by other requests: then it
-        // gets the same time once more.
-        const IOThread* thread = IOThread::current();
-        const bool busy = thread && thread->busyTime() - m_busyBefore > kNoticeableBusyMs;
-        if (!busy || std::exchange(m_extended, true))
-            closeForTimeout();
+        extendOrEndRequest();
     } else if (event->timerId() == m_staleTimer.timerId()) {
         if (!m_staleCheck)
             m_staleTimer.stop();
         else if (!m_handling && m_lastActivity.hasExpired(socketTimes().staleAfter))
             closeForTimeout();
     } else if (event->timerId() == m_answerTimer.timerId()) {
-        const qint64 left = unsentBytes();
-        if (left >= std::exchange(m_answerLeft, left))
+        flush(); // the peer may have made room while the thread was held
+        if (state() == ConnectedState && unsentBytes() == 0)
+            m_answerTimer.stop();
+        else if (!std::exchange(m_answerTaken, false))
             abort(); // which deletes the socket
     } else {
         QSslSocket::timerEvent(event);
@@ -314,12 +328,28 @@ void SslSocket::closeAndDeleteSocket(SslSocket*& socket)
     socket = nullptr;
 }
 
+// Cuts the connection when the peer takes nothing of what waits for it for too long.
+void SslSocket::watchAnswer()
+{
+    if (m_answerTimer.isActive())
+        return;
+    m_answerTaken = false;
+    m_answerTimer.start(socketTimes().slowReader, this);
+}
+
+void SslSocket::noteAnswerTaken()
+{
+    m_answerTaken = true;
+    m_lastActivity.start();
+}
+
 // Closes when the peer has taken everything, or nothing for too long.
 void SslSocket::finishAnswer()
 {
     m_staleTimer.stop();
-    m_answerLeft = unsentBytes();
-    m_answerTimer.start(socketTimes().slowReader, this);
+    m_answerTimer.stop();
+    watchAnswer();
+    connect(this, &QSslSocket::encryptedBytesWritten, this, &SslSocket::noteAnswerTaken);
     connect(this, &QSslSocket::disconnected, this, &QObject::deleteLater);
     disconnectFromHost();
 }
@@ -367,6 +397,13 @@ void SslSocket::handleEncrypted()
 
 bool SslSocket::waitForReadyRead(int msecs)
 {
+    // What came while the read buffer was full, Qt would decrypt from the event loop only.
+    if (encryptedBytesAvailable() > 0) {
+        const qint64 before = bytesAvailable();
+        flush();
+        if (bytesAvailable() > before)
+            return true;
+    }
     for (int steps = std::max(msecs / 1000, 1); msecs == -1 || steps > 0; --steps) {
         if (QSslSocket::waitForReadyRead(1000))
             return true;
@@ -466,7 +503,10 @@ int SslSocket::write(const BoosterRequest& request)
     }
     QDataStream stream(this);
     const int size = request.writeToStream(stream);
-    return size > 0 && waitForBytesWritten(kIoTimeoutMs) ? size : -1;
+    const bool sent = size > 0 && waitForBytesWritten(kIoTimeoutMs);
+    if (isLogLevelEnabled(kLogTrace))
+        logMessage(kLogTrace, "SslSocket::write(BoosterRequest&) exit: socket:%1", addressOf(this));
+    return sent ? size : -1;
 }
 
 int SslSocket::write(const BoosterReply& reply)
@@ -481,7 +521,11 @@ int SslSocket::write(const BoosterReply& reply)
         return -1;
     }
     const int size = writeBoosterReply(reply, *this);
-    return size > 0 && waitForBytesWritten(kIoTimeoutMs) ? size : -1;
+    const bool sent = size > 0 && waitForBytesWritten(kIoTimeoutMs);
+    if (isLogLevelEnabled(kLogTrace))
+        logMessage(kLogTrace, "SslSocket::write(BoosterReply& reply) exit: socket:%1",
+                   addressOf(this));
+    return sent ? size : -1;
 }
 
 QString describeSocket(const QAbstractSocket& socket)
@@ -502,6 +546,8 @@ void startServerEncryption(QSslSocket& socket, const ServerIdentity& identity)
     // Left to itself, Qt's server side asks every peer for a certificate.
     if (socket.peerVerifyMode() == QSslSocket::AutoVerifyPeer)
         socket.setPeerVerifyMode(QSslSocket::VerifyNone);
+    // An answer is written in pieces; its last one must not wait for the peer's acknowledgement.
+    socket.setSocketOption(QAbstractSocket::LowDelayOption, 1);
     socket.setLocalCertificateChain(identity.chain);
     socket.setPrivateKey(identity.key);
     socket.startServerEncryption();

@@ -58,7 +58,8 @@ public:
     void setFunctor(ZtFunctorBase* functor);
     void setKeepAfterTimeout(bool keep);
 
-    // Marks a persistent session: it stays open between requests, until it is silent for too long.
+    // Marks a persistent session: it stays open between requests, until it is silent for too long
+    // or leaves its answers lying.
     void setStaleCheck(bool on);
     bool staleCheck() const { return m_staleCheck; }
 
@@ -108,6 +109,9 @@ private:
     void waitForRequest(int msecs);
     void closeForTimeout();
     qint64 unsentBytes() const { return bytesToWrite() + encryptedBytesToWrite(); }
+    void extendOrEndRequest();
+    void watchAnswer();
+    void noteAnswerTaken();
     void finishAnswer();
     void handleSocketError(QAbstractSocket::SocketError error);
     void closeSocketAfterError();
@@ -130,7 +134,7 @@ private:
     bool m_extended = false;
 
     QBasicTimer m_answerTimer;
-    qint64 m_answerLeft = 0; // when the timer last fired
+    bool m_answerTaken = false; // some of it, since the timer last fired
 
     bool m_staleCheck = false;
     QBasicTimer m_staleTimer;

@@ -146,10 +146,10 @@ TEST_F(SslServerTest, calls_the_handler_for_whole_requests_only)
     const TlsServer server(echo);
     const QByteArray request = requestBytes("Z2BL", 0, "the payload");
     TlsPeer device(server);
+    ASSERT_TRUE(waitFor([&] { return device.socket().isEncrypted(); }));
     for (const char byte : request) {
+        ASSERT_FALSE(device.isCutOff(10));
         device.send(QByteArray(1, byte));
-        device.socket().flush();
-        QCoreApplication::processEvents();
     }
     EXPECT_EQ(device.read(request.size()), request);
     EXPECT_TRUE(device.isCutOff());
@@ -279,13 +279,40 @@ TEST_F(SslServerTest, gives_up_on_silent_peers)
     expectNobodyIsLeft();
 }
 
-TEST_F(SslServerTest, gives_peers_another_chance_when_the_thread_was_busy)
+TEST_F(SslServerTest, gives_a_request_that_has_begun_its_own_time)
 {
     ZT::socketTimes().firstData = 1000;
+    const TlsServer server(echo);
+    const QByteArray request = requestBytes("ZBHB");
+    TlsPeer device(server);
+    device.send(request.first(1));
+    EXPECT_FALSE(device.isCutOff(1500));
+    device.send(request.sliced(1));
+    EXPECT_EQ(device.read(32), request);
+}
+
+TEST_F(SslServerTest, makes_up_to_a_slow_request_only_for_the_time_that_others_took)
+{
+    ZT::socketTimes().wholeRequest = 3000;
+    const TlsServer server([](SslSocket*& socket) {
+        QThread::msleep(400);
+        echo(socket);
+    });
+    TlsPeer slow(server);
+    slow.send("Z");
+    ASSERT_TRUE(waitFor([&] { return slow.socket().isEncrypted(); }));
+    TlsPeer device(server);
+    device.send(requestBytes("ZBHB"));
+    EXPECT_TRUE(slow.isCutOff(5000));
+}
+
+TEST_F(SslServerTest, gives_peers_another_chance_when_the_thread_was_busy)
+{
+    ZT::socketTimes().firstData = 2000;
     std::atomic<bool> started{false};
     const TlsServer server([&](SslSocket*& socket) {
         if (!started.exchange(true))
-            QThread::msleep(1500);
+            QThread::msleep(3500);
         echo(socket);
     });
     // Its connection waits for the request behind the one that holds the only thread.
@@ -294,7 +321,8 @@ TEST_F(SslServerTest, gives_peers_another_chance_when_the_thread_was_busy)
     TlsPeer first(server);
     first.send(requestBytes("ZBHB"));
     ASSERT_TRUE(waitFor([&] { return started.load(); }));
-    QThread::msleep(1600);
+    // A whole period from when the thread is free, not the rest of the second one.
+    EXPECT_FALSE(waiting.isCutOff(4500));
     waiting.send(requestBytes("ZBHB"));
     EXPECT_EQ(waiting.read(32), requestBytes("ZBHB"));
 }
@@ -341,6 +369,72 @@ TEST_F(SslServerTest, serves_the_next_requests_of_a_kept_connection)
     expectNobodyIsLeft();
 }
 
+TEST_F(SslServerTest, keeps_a_connection_only_while_it_takes_its_answers)
+{
+    ZT::socketTimes().slowReader = 1500;
+    ZT::socketTimes().staleCheck = 100;
+    ZT::socketTimes().staleAfter = 1500;
+    const QByteArray answer(40'000'000, 'x');
+    const TlsServer server([&](SslSocket*& socket) {
+        BoosterRequest request;
+        readBoosterRequest(*socket, request);
+        socket->setStaleCheck(true);
+        if (request.type == BR_SESSION_INIT)
+            socket->writeRawData(answer.constData(), answer.size());
+    });
+    {
+        SCOPED_TRACE("reads for longer than it may be silent");
+        TlsPeer slow(server);
+        slow.socket().setReadBufferSize(1'000'000);
+        slow.send(requestBytes("ZBSI"));
+        qsizetype got = 0;
+        (void)waitFor([&] {
+            const qsizetype piece = slow.socket().readAll().size();
+            QThread::msleep(piece / 10'000); // 10 MB a second
+            got += piece;
+            return got == answer.size();
+        });
+        EXPECT_EQ(got, answer.size());
+    }
+    expectNobodyIsLeft();
+
+    SCOPED_TRACE("sends heartbeats and reads nothing");
+    TlsPeer stuck(server);
+    stuck.socket().setReadBufferSize(20);
+    stuck.send(requestBytes("ZBSI"));
+    ASSERT_TRUE(waitFor([&] { return stuck.socket().bytesAvailable() > 0; }));
+    EXPECT_TRUE(waitFor([&] {
+        stuck.send(requestBytes("ZBHB"));
+        return ConnectionPlace::taken() == 0;
+    }));
+}
+
+// The system holds a small piece back until the one before it is acknowledged, which a peer that
+// waits for the rest does 40 ms later.
+TEST_F(SslServerTest, sends_the_end_of_an_answer_at_once)
+{
+    const TlsServer server([](SslSocket*& socket) {
+        BoosterRequest request;
+        readBoosterRequest(*socket, request);
+        socket->setStaleCheck(true);
+        socket->write(BoosterReply(request));
+        socket->writeRawData("body", 4);
+    });
+    TlsPeer booster(server);
+    ASSERT_TRUE(waitFor([&] { return booster.socket().isEncrypted(); }));
+    int prompt = 0;
+    for (int i = 0; i < 40; ++i) {
+        QElapsedTimer clock;
+        clock.start();
+        booster.send(requestBytes("ZBHB"));
+        while (booster.socket().bytesAvailable() < 24)
+            ASSERT_TRUE(booster.socket().waitForReadyRead());
+        booster.socket().skip(24);
+        prompt += clock.elapsed() < 30;
+    }
+    EXPECT_GT(prompt, 20);
+}
+
 TEST_F(SslServerTest, survives_a_handler_that_throws)
 {
     const TlsServer server([](SslSocket*&) { throw std::runtime_error("broken"); });
@@ -365,6 +459,7 @@ TEST_F(SslServerTest, keeps_the_cap_in_a_burst)
         },
         2, 1);
     constexpr int kPeers = 2000;
+    const int socketsBefore = openSockets();
     std::vector<std::unique_ptr<TlsPeer>> peers;
     for (int i = 0; i < kPeers; ++i) {
         peers.push_back(std::make_unique<TlsPeer>(server));
@@ -377,6 +472,8 @@ TEST_F(SslServerTest, keeps_the_cap_in_a_burst)
     EXPECT_LE(most, 100);
     EXPECT_GT(most, 50);
     expectNobodyIsLeft();
+    peers.clear();
+    EXPECT_TRUE(waitFor([&] { return openSockets() == socketsBefore; }));
 }
 
 TEST_F(SslServerTest, exempts_the_high_priority_port_from_the_cap)

@@ -131,3 +131,21 @@ TEST(SslSocket, waits_in_whole_seconds)
     device.send("x");
     EXPECT_TRUE(device.isCutOff());
 }
+
+TEST(SslSocket, reads_on_after_its_buffer_has_filled_during_a_long_answer)
+{
+    const QByteArray upload = pattern(1'000'000);
+    const QByteArray answer(20'000'000, 'x');
+    const ConsoleServer server([&](SslSocket& socket) {
+        socket.setReadBufferSize(20'000);
+        QByteArray received(upload.size(), 0);
+        socket.readRawData(received.data(), 1);
+        socket.writeRawData(answer.constData(), answer.size());
+        socket.readRawData(received.data() + 1, received.size() - 1);
+        socket.writeRawData(received == upload ? "same" : "lost", 4);
+    });
+    TlsPeer console(server.serverPort(), {});
+    console.send(upload);
+    EXPECT_EQ(console.read(answer.size()).size(), answer.size());
+    EXPECT_EQ(console.read(4), "same");
+}
