@@ -14,6 +14,8 @@ namespace {
 constexpr int kRetryMs = 1000;
 // Those that wait for a thread hold a file as well, and the process needs some for other things.
 constexpr int kMaxConnections = 250;
+// Qt reads also while it waits to write: without a limit anybody could send faster than we answer.
+constexpr qint64 kReadBufferSize = 1024 * 1024;
 
 struct Accepted {
     explicit Accepted(qintptr descriptor) : connection(descriptor) {}
@@ -25,6 +27,7 @@ struct Accepted {
 void serveConsole(ZT::SslSocket& socket)
 {
     const qintptr descriptor = socket.socketDescriptor();
+    socket.setReadBufferSize(kReadBufferSize);
     // A console proves itself by its session.
     socket.setPeerVerifyMode(QSslSocket::VerifyNone);
     startServerEncryption(socket);

@@ -6,7 +6,9 @@
 #include "runtime/db/transaction.h"
 #include "support/admin_server.h"
 #include "transport/database_key.h"
+#include "transport/frame.h"
 
+#include <QBuffer>
 #include <QJsonArray>
 #include <QJsonDocument>
 
@@ -113,6 +115,32 @@ TEST(AdminConsole, SendsAThousandBytesAndItsDataStayInStep)
     EXPECT_EQ(server.connect()->ask(request)->result(), kUnknownAdmin);
     request.mutable_adminkeyvalue()->push_back('k');
     EXPECT_FALSE(server.connect()->ask(request));
+}
+
+TEST(AdminConsole, CannotFillTheServersMemoryByAskingFasterThanItIsAnswered)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    AdminServer server;
+    AdminRequest request;
+    request.set_requesttype(ZTS_ADMIN_REQUEST_PRE_LOGON_INFO);
+    QBuffer frame;
+    frame.open(QIODevice::WriteOnly);
+    ASSERT_TRUE(writeProtobufMessage(request, frame));
+    const QByteArray requests = frame.data().repeated(100'000);
+
+    // The buffers of the system take some megabytes.
+    constexpr qint64 kTooMuch = 64 << 20;
+    const auto stranger = server.connect();
+    QSslSocket& socket = stranger->socket();
+    qint64 sent = 0;
+    do
+        sent += socket.write(requests);
+    while (
+        sent < kTooMuch &&
+        waitFor([&] { return socket.bytesToWrite() + socket.encryptedBytesToWrite() == 0; }, 2000));
+    EXPECT_LT(sent, kTooMuch);
+    EXPECT_EQ(socket.state(), QAbstractSocket::ConnectedState);
 }
 
 TEST(AdminConsole, ChangesNothingWhileTheModelIsUpdated)
