@@ -334,8 +334,15 @@ TEST_F(SslServerTest, limits_what_a_request_may_announce)
         socket->writeRawData(size.constData(), size.size());
         SslSocket::closeAndDeleteSocket(socket);
     });
+    const QByteArray whole = requestBytes("Z2BL", 0, QByteArray(kMaxFrameSize, 'x'));
     TlsPeer largest(server);
-    largest.send(requestBytes("Z2BL", 0, QByteArray(kMaxFrameSize, 'x')));
+    // Qt encrypts all that it is given before it sends any: the header goes ahead, to be in time.
+    largest.send(whole.first(BoosterRequest::kSize));
+    ASSERT_TRUE(waitFor([&] {
+        const QSslSocket& socket = largest.socket();
+        return socket.isEncrypted() && socket.bytesToWrite() + socket.encryptedBytesToWrite() == 0;
+    }));
+    largest.send(whole.sliced(BoosterRequest::kSize));
     EXPECT_EQ(largest.read(8), QByteArray::number(kMaxFrameSize + BoosterRequest::kSize));
 
     QByteArray request = requestBytes("Z2BL");
