@@ -6,6 +6,7 @@
 #ifdef __SANITIZE_THREAD__
 
 #include <QObject>
+#include <QThreadPool>
 
 #include <cstdarg>
 #include <dlfcn.h>
@@ -48,6 +49,29 @@ bool QMetaObject::invokeMethodImpl(QObject* object, QtPrivate::QSlotObjectBase* 
               "_ZN11QMetaObject16invokeMethodImplEP7QObjectPN9QtPrivate15QSlotObjectBaseEN2Qt14"
               "ConnectionTypeEPv"));
     return original(object, new OrderedCall(slot), type, result);
+}
+
+// The same for work that is given to a pool.
+class OrderedWork : public QRunnable {
+public:
+    explicit OrderedWork(std::function<void()> work) : m_work(std::move(work))
+    {
+        __tsan_release(this);
+    }
+
+    __attribute__((no_sanitize("thread"))) void run() override
+    {
+        __tsan_acquire(this);
+        m_work();
+    }
+
+private:
+    const std::function<void()> m_work;
+};
+
+void QThreadPool::start(std::function<void()> work, int priority)
+{
+    start(new OrderedWork(std::move(work)), priority);
 }
 
 // QProcess starts its child in the memory of the parent. The sanitizer takes that for a fork and
