@@ -1,6 +1,6 @@
 #include "adminserver/admin_metrics.h"
 
-#include "admindb/directory_servers.h"
+#include "admindb/directories/directory_servers.h"
 #include "rest/json.h"
 #include "runtime/clock.h"
 #include "runtime/db/attempt.h"

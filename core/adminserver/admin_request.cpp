@@ -1,7 +1,7 @@
 // A request's way: from the socket, through its checks to its handler, and back.
 #include "adminserver/admin_request.h"
 
-#include "adminserver/audit_file.h"
+#include "adminserver/audit/audit_file.h"
 #include "adminserver/request_table.h"
 #include "clientserver/server_application.h"
 #include "messaging/change_data_manager.h"

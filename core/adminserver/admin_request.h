@@ -15,7 +15,7 @@
 // transaction.
 #pragma once
 
-#include "adminserver/audit_file.h"
+#include "adminserver/audit/audit_file.h"
 #include "adminserver/result_codes.h"
 #include "adminserver/sessions.h"
 #include "runtime/db/connection.h"

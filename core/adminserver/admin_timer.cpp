@@ -6,7 +6,7 @@
 #include "clientserver/server_ports.h"
 #include "rest/django_service.h"
 #include "runtime/log.h"
-#include "runtime/process_guard.h"
+#include "runtime/process/process_guard.h"
 #include "runtime/quit_flag.h"
 #include "runtime/singleton.h"
 

@@ -1,8 +1,8 @@
 #include "adminserver/answer_blocks.h"
 
-#include "admindb/directory_servers.h"
-#include "admindb/model_info.h"
-#include "admindb/preferences.h"
+#include "admindb/directories/directory_servers.h"
+#include "admindb/settings/model_info.h"
+#include "admindb/settings/preferences.h"
 #include "adminserver/admin_metrics.h"
 #include "clientserver/server_ports.h"
 #include "messaging/messaging_controller.h"

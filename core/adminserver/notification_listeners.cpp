@@ -1,7 +1,7 @@
 #include "adminserver/notification_listeners.h"
 
-#include "admindb/items.h"
-#include "adminserver/audit_file.h"
+#include "admindb/clients/items.h"
+#include "adminserver/audit/audit_file.h"
 #include "messaging/change_data_manager.h"
 #include "messaging/messaging_controller.h"
 #include "rest/json.h"

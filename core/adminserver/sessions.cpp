@@ -1,8 +1,8 @@
 #include "adminserver/sessions.h"
 
-#include "admindb/app_token.h"
+#include "admindb/settings/app_token.h"
 #include "adminserver/admin_timer.h"
-#include "adminserver/audit_file.h"
+#include "adminserver/audit/audit_file.h"
 #include "messaging/change_data_manager.h"
 #include "rest/clients.h"
 #include "rest/django_service.h"

@@ -8,7 +8,7 @@
 #include "runtime/metrics.h"
 #include "runtime/names/nats_subjects.h"
 #include "runtime/quit_flag.h"
-#include "runtime/text_forms.h"
+#include "runtime/text/text_forms.h"
 #include "transport/worker_pool.h"
 
 #include <QThreadPool>

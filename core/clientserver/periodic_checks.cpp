@@ -1,7 +1,7 @@
 #include "clientserver/periodic_checks.h"
 
-#include "admindb/client_updates.h"
-#include "admindb/preferences.h"
+#include "admindb/clients/client_updates.h"
+#include "admindb/settings/preferences.h"
 #include "clientserver/cache/preferences.h"
 #include "clientserver/cache/server_db_cache.h"
 #include "clientserver/server_application.h"
@@ -10,7 +10,7 @@
 #include "runtime/db/database_mgr.h"
 #include "runtime/db/transaction.h"
 #include "runtime/log.h"
-#include "runtime/process_guard.h"
+#include "runtime/process/process_guard.h"
 #include "runtime/quit_flag.h"
 #include "transport/ssl_server.h"
 

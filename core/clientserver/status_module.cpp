@@ -1,9 +1,9 @@
 #include "clientserver/status_module.h"
 
-#include "filesets/mini_xml.h"
-#include "runtime/files.h"
+#include "filesets/formats/mini_xml.h"
+#include "runtime/host/files.h"
+#include "runtime/host/storage.h"
 #include "runtime/paths.h"
-#include "runtime/storage.h"
 
 #include <QDateTime>
 #include <QThread>

@@ -1,13 +1,13 @@
 #include "clientserver/web_service_link.h"
 
-#include "admindb/preferences.h"
+#include "admindb/settings/preferences.h"
 #include "clientserver/server_application.h"
 #include "rest/clients.h"
 #include "rest/django_service.h"
 #include "rest/inventory_client.h"
 #include "rest/restriction_manager.h"
+#include "runtime/host/machine.h"
 #include "runtime/log.h"
-#include "runtime/machine.h"
 #include "runtime/version.h"
 
 #include <QThreadPool>

@@ -3,9 +3,9 @@
 #include "runtime/db/database_mgr.h"
 #include "runtime/db/query.h"
 #include "runtime/log.h"
-#include "transport/certificates.h"
-#include "transport/keys.h"
-#include "transport/payload_cipher.h"
+#include "transport/crypto/keys.h"
+#include "transport/crypto/payload_cipher.h"
+#include "transport/trust/certificates.h"
 
 #include <openssl/x509.h>
 

@@ -5,8 +5,8 @@
 #pragma once
 
 #include "messaging/message.h"
-#include "transport/openssl.h"
-#include "transport/signatures.h"
+#include "transport/crypto/openssl.h"
+#include "transport/crypto/signatures.h"
 
 #include <QHash>
 

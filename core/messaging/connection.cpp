@@ -1,7 +1,7 @@
 #include "messaging/connection.h"
 
 #include "runtime/log.h"
-#include "transport/revocation_store.h"
+#include "transport/trust/revocation_store.h"
 
 #include <QThread>
 

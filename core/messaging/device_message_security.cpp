@@ -3,9 +3,9 @@
 #include "messaging/messaging_controller.h"
 #include "runtime/log.h"
 #include "runtime/names/nats_subjects.h"
-#include "transport/certificates.h"
-#include "transport/keys.h"
-#include "transport/payload_cipher.h"
+#include "transport/crypto/keys.h"
+#include "transport/crypto/payload_cipher.h"
+#include "transport/trust/certificates.h"
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
 namespace msg::nats {

@@ -5,8 +5,8 @@
 #include "messaging/key_value.h"
 #include "messaging/message_security.h"
 #include "runtime/snapshot.h"
-#include "transport/openssl.h"
-#include "transport/signatures.h"
+#include "transport/crypto/openssl.h"
+#include "transport/crypto/signatures.h"
 
 namespace msg::nats {
 

@@ -2,14 +2,14 @@
 
 #include "messaging/messaging_controller.h"
 
-#include "runtime/file_watcher.h"
-#include "runtime/files.h"
+#include "runtime/host/file_watcher.h"
+#include "runtime/host/files.h"
 #include "runtime/log.h"
 #include "runtime/names/setting_keys.h"
 #include "runtime/paths.h"
 #include "runtime/settings.h"
-#include "transport/cert_and_pkey.h"
-#include "transport/keys.h"
+#include "transport/crypto/keys.h"
+#include "transport/trust/cert_and_pkey.h"
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
 namespace msg::nats {

@@ -4,10 +4,10 @@
 #include "messaging/nats_handles.h"
 #include "runtime/log.h"
 #include "runtime/names/nats_subjects.h"
-#include "transport/certificates.h"
-#include "transport/keys.h"
-#include "transport/payload_cipher.h"
-#include "transport/revocation_store.h"
+#include "transport/crypto/keys.h"
+#include "transport/crypto/payload_cipher.h"
+#include "transport/trust/certificates.h"
+#include "transport/trust/revocation_store.h"
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
 #include <QJsonArray>

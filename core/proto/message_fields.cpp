@@ -1,6 +1,6 @@
 #include "proto/message_fields.h"
 
-#include "runtime/text_forms.h"
+#include "runtime/text/text_forms.h"
 
 #include "zephtor/zt_gpb/ZTGPBModelMessages.pb.h"
 

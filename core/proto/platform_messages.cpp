@@ -1,7 +1,7 @@
 #include "proto/platform_messages.h"
 
 #include "runtime/names/fileset_keys.h"
-#include "runtime/platforms.h"
+#include "runtime/names/platforms.h"
 
 #include "zephtor/zt_gpb/InstallersInfo.pb.h"
 #include "zephtor/zt_gpb/ZTClientMessages.pb.h"

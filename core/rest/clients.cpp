@@ -3,7 +3,7 @@
 #include "rest/django_service.h"
 #include "runtime/log.h"
 #include "runtime/singleton.h"
-#include "transport/server_identity.h"
+#include "transport/trust/server_identity.h"
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 

@@ -3,7 +3,7 @@
 #include "rest/json.h"
 #include "runtime/log.h"
 #include "runtime/paths.h"
-#include "transport/certificates.h"
+#include "transport/trust/certificates.h"
 
 #include <QCoreApplication>
 #include <QHostAddress>

@@ -3,7 +3,7 @@
 #include "runtime/names/rest_keys.h"
 #include "runtime/text.h"
 #include "runtime/version.h"
-#include "transport/certificates.h"
+#include "transport/trust/certificates.h"
 
 #include <QCoreApplication>
 

@@ -8,7 +8,7 @@
 
 #include "rest/json.h"
 #include "rest/network.h"
-#include "transport/cert_and_pkey.h"
+#include "transport/trust/cert_and_pkey.h"
 
 #include <QSslConfiguration>
 

@@ -5,7 +5,7 @@
 // Look-ups answer from memory, on any thread. The object lives on the main thread.
 #pragma once
 
-#include "runtime/object_key.h"
+#include "runtime/names/object_key.h"
 #include "runtime/snapshot.h"
 
 #include <QTimer>

@@ -5,7 +5,7 @@
 // up to 15 minutes: a server without lists accepts every revoked device.
 #pragma once
 
-#include "transport/revocation_store.h"
+#include "transport/trust/revocation_store.h"
 
 #include <QFutureWatcher>
 #include <QTimer>

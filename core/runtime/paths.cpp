@@ -1,6 +1,6 @@
 #include "runtime/paths.h"
 
-#include "runtime/accounts.h"
+#include "runtime/host/accounts.h"
 #include "runtime/log.h"
 
 #include <QFileInfo>

@@ -1,7 +1,7 @@
 #include "runtime/singleton.h"
 
 #include "runtime/log.h"
-#include "runtime/type_name.h"
+#include "runtime/process/type_name.h"
 
 #include <QCoreApplication>
 #include <QThread>

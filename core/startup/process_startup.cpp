@@ -2,11 +2,11 @@
 
 #include "inventory/value_types.h"
 #include "proto/messages.h"
-#include "runtime/action_dispatcher.h"
 #include "runtime/ids.h"
 #include "runtime/log.h"
+#include "runtime/process/action_dispatcher.h"
 #include "runtime/version.h"
-#include "transport/tls_settings.h"
+#include "transport/trust/tls_settings.h"
 
 #include <QMetaType>
 #include <QNetworkProxyFactory>

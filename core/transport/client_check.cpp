@@ -1,8 +1,8 @@
 #include "transport/client_check.h"
 
 #include "runtime/log.h"
-#include "transport/certificates.h"
-#include "transport/revocation_store.h"
+#include "transport/trust/certificates.h"
+#include "transport/trust/revocation_store.h"
 
 #include <QSslCertificate>
 #include <QSslSocket>

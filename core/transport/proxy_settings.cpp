@@ -4,7 +4,7 @@
 #include "runtime/log.h"
 #include "runtime/names/setting_keys.h"
 #include "runtime/settings.h"
-#include "transport/database_key.h"
+#include "transport/crypto/database_key.h"
 
 #include <QCoreApplication>
 #include <QUrl>

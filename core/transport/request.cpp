@@ -1,7 +1,7 @@
 #include "transport/request.h"
 
 #include "runtime/log.h"
-#include "runtime/platforms.h"
+#include "runtime/names/platforms.h"
 
 #include <QAbstractSocket>
 #include <QtEndian>

@@ -1,8 +1,8 @@
 #include "transport/shared_tls_context.h"
 
-#include "transport/certificates.h"
-#include "transport/revocation_store.h"
 #include "transport/ssl_socket.h"
+#include "transport/trust/certificates.h"
+#include "transport/trust/revocation_store.h"
 
 // QNetworkAccessManager shares contexts by the same two calls; there are no public ones.
 #include <QtNetwork/private/qsslsocket_p.h>

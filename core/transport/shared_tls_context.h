@@ -3,7 +3,7 @@
 // cost of a new one.
 #pragma once
 
-#include "transport/server_identity.h"
+#include "transport/trust/server_identity.h"
 
 #include <QSslConfiguration>
 

@@ -4,7 +4,7 @@
 #include "runtime/metrics.h"
 #include "runtime/quit_flag.h"
 #include "transport/io_threads.h"
-#include "transport/tls_settings.h"
+#include "transport/trust/tls_settings.h"
 
 #include <QCoreApplication>
 #include <QMetaEnum>

@@ -8,7 +8,7 @@
 
 #include "transport/connection_place.h"
 #include "transport/request.h"
-#include "transport/server_identity.h"
+#include "transport/trust/server_identity.h"
 
 #include <QBasicTimer>
 #include <QElapsedTimer>

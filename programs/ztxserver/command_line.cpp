@@ -1,8 +1,8 @@
 #include "command_line.h"
 
-#include "runtime/dot_env.h"
 #include "runtime/log.h"
 #include "runtime/paths.h"
+#include "runtime/process/dot_env.h"
 #include "runtime/version.h"
 
 #include <QFileInfo>

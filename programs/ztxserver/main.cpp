@@ -7,7 +7,7 @@
 #include "runtime/db/exceptions.h"
 #include "runtime/log.h"
 #include "runtime/paths.h"
-#include "runtime/process_guard.h"
+#include "runtime/process/process_guard.h"
 #include "startup/process_startup.h"
 
 #include <QThread>

@@ -1,7 +1,7 @@
 #include "adminserver/answer_blocks.h"
 
-#include "admindb/name_value_pair.h"
-#include "admindb/preferences.h"
+#include "admindb/settings/name_value_pair.h"
+#include "admindb/settings/preferences.h"
 #include "adminserver/handlers/handlers.h"
 #include "runtime/db/query.h"
 #include "runtime/paths.h"
@@ -9,7 +9,7 @@
 #include "runtime/version.h"
 #include "support/database.h"
 #include "support/own_folders.h"
-#include "transport/database_key.h"
+#include "transport/crypto/database_key.h"
 #include "transport/proxy_settings.h"
 
 #include <QDir>

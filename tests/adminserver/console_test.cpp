@@ -5,7 +5,7 @@
 #include "runtime/db/query.h"
 #include "runtime/db/transaction.h"
 #include "support/admin_server.h"
-#include "transport/database_key.h"
+#include "transport/crypto/database_key.h"
 #include "transport/frame.h"
 
 #include <QBuffer>

@@ -1,6 +1,6 @@
 #include "adminserver/notification_listeners.h"
 
-#include "adminserver/audit_file.h"
+#include "adminserver/audit/audit_file.h"
 #include "messaging/change_data_manager.h"
 #include "messaging/messaging_controller.h"
 #include "rest/rest_client.h"

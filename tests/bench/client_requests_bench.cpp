@@ -12,7 +12,7 @@
 #include "support/database.h"
 #include "support/nats_server.h"
 #include "support/tls_server.h"
-#include "transport/certificates.h"
+#include "transport/trust/certificates.h"
 
 #include <QEventLoop>
 

@@ -4,8 +4,8 @@
 #include "messaging/server_message_security.h"
 #include "support/database.h"
 #include "support/nats_server.h"
-#include "transport/keys.h"
-#include "transport/payload_cipher.h"
+#include "transport/crypto/keys.h"
+#include "transport/crypto/payload_cipher.h"
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
 #include <QCoreApplication>

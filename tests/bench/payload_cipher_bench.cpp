@@ -1,7 +1,7 @@
 // Encrypting a large payload must run at the speed of the cipher itself, as `openssl speed` of the
 // same library measures it in the same run.
 
-#include "transport/payload_cipher.h"
+#include "transport/crypto/payload_cipher.h"
 
 #include <QCoreApplication>
 #include <QElapsedTimer>

@@ -6,7 +6,7 @@
 #include "runtime/text.h"
 #include "support/tls_server.h"
 #include "transport/booster_writer.h"
-#include "transport/tls_settings.h"
+#include "transport/trust/tls_settings.h"
 #include "transport/worker_pool.h"
 
 #include <QEventLoop>

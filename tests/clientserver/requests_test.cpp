@@ -3,7 +3,7 @@
 #include "clientserver/cache/preferences.h"
 #include "clientserver/cache/server_db_cache.h"
 #include "clientserver/dispatch.h"
-#include "filesets/mini_xml.h"
+#include "filesets/formats/mini_xml.h"
 #include "messaging/message.h"
 #include "proto/messages.h"
 #include "rest/inventory_client.h"

@@ -1,6 +1,6 @@
 #include "clientserver/status_module.h"
 
-#include "filesets/mini_xml.h"
+#include "filesets/formats/mini_xml.h"
 
 #include <gtest/gtest.h>
 

@@ -9,7 +9,7 @@
 #include "support/locations.h"
 #include "support/nats_server.h"
 #include "support/tls_server.h"
-#include "transport/certificates.h"
+#include "transport/trust/certificates.h"
 
 #include <gtest/gtest.h>
 

@@ -9,10 +9,10 @@
 #include "support/nats_server.h"
 #include "support/own_folders.h"
 #include "support/wait_for.h"
-#include "transport/certificates.h"
-#include "transport/keys.h"
-#include "transport/payload_cipher.h"
-#include "transport/revocation_store.h"
+#include "transport/crypto/keys.h"
+#include "transport/crypto/payload_cipher.h"
+#include "transport/trust/certificates.h"
+#include "transport/trust/revocation_store.h"
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
 #include <QJsonDocument>

@@ -1,6 +1,6 @@
 #include "proto/platform_messages.h"
 
-#include "runtime/platforms.h"
+#include "runtime/names/platforms.h"
 
 #include "zephtor/zt_gpb/InstallersInfo.pb.h"
 #include "zephtor/zt_gpb/ZTClientMessages.pb.h"

@@ -6,7 +6,7 @@
 #include "support/own_folders.h"
 #include "support/test_ca.h"
 #include "support/wait_for.h"
-#include "transport/certificates.h"
+#include "transport/trust/certificates.h"
 
 #include <QDir>
 #include <QElapsedTimer>

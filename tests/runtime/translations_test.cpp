@@ -1,6 +1,6 @@
 #include "runtime/translations.h"
 
-#include "runtime/text_forms.h"
+#include "runtime/text/text_forms.h"
 
 #include <QCoreApplication>
 #include <QFile>

@@ -1,9 +1,9 @@
+#include "filesets/formats/legacy_records.h"
 #include "runtime/clock.h"
 #include "runtime/db/sql_text.h"
-#include "runtime/legacy_records.h"
-#include "runtime/object_types.h"
+#include "runtime/names/object_types.h"
+#include "runtime/text/version_compare.h"
 #include "runtime/values.h"
-#include "runtime/version_compare.h"
 
 #include <QDateTime>
 

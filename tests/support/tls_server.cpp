@@ -1,7 +1,7 @@
 #include "support/tls_server.h"
 
-#include "transport/revocation_store.h"
-#include "transport/server_identity.h"
+#include "transport/trust/revocation_store.h"
+#include "transport/trust/server_identity.h"
 
 #include <filesystem>
 #include <stdexcept>

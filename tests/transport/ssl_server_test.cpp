@@ -1,7 +1,7 @@
 #include "support/tls_server.h"
 
 #include "runtime/metrics.h"
-#include "transport/revocation_store.h"
+#include "transport/trust/revocation_store.h"
 #include "transport/worker_pool.h"
 
 #include <QProcess>

@@ -1,7 +1,7 @@
 #include "transport/ssl_socket.h"
 
 #include "support/tls_server.h"
-#include "transport/server_identity.h"
+#include "transport/trust/server_identity.h"
 
 #include <QBuffer>
 #include <QSslConfiguration>

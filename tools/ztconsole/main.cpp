@@ -4,7 +4,7 @@
 
 #include "adminserver/result_codes.h"
 #include "proto/messages.h"
-#include "runtime/files.h"
+#include "runtime/host/files.h"
 #include "runtime/text.h"
 
 #include <QCommandLineParser>

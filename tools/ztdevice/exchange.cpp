@@ -2,7 +2,7 @@
 
 #include "proto/message_fields.h"
 #include "proto/messages.h"
-#include "runtime/text_forms.h"
+#include "runtime/text/text_forms.h"
 
 #include <QBuffer>
 #include <QFile>

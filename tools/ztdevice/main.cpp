@@ -2,7 +2,7 @@
 
 #include "road.h"
 
-#include "runtime/files.h"
+#include "runtime/host/files.h"
 #include "runtime/log.h"
 #include "startup/process_startup.h"
 

@@ -3,9 +3,9 @@
 #include "messaging/device_message_security.h"
 #include "messaging/messaging_controller.h"
 #include "runtime/names/nats_subjects.h"
-#include "transport/certificates.h"
-#include "transport/keys.h"
+#include "transport/crypto/keys.h"
 #include "transport/ssl_socket.h"
+#include "transport/trust/certificates.h"
 
 #include <QBuffer>
 #include <QCoreApplication>

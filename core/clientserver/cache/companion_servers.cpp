@@ -1,4 +1,4 @@
-#include "admindb/preferences.h"
+#include "admindb/settings/preferences.h"
 #include "clientserver/cache/server_db_cache.h"
 #include "rest/clients.h"
 #include "rest/django_service.h"

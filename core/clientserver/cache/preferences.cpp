@@ -1,6 +1,6 @@
 #include "clientserver/cache/preferences.h"
 
-#include "admindb/preferences.h"
+#include "admindb/settings/preferences.h"
 #include "runtime/db/database_mgr.h"
 
 #include <mutex>

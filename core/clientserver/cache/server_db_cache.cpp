@@ -3,7 +3,7 @@
 #include "clientserver/cache/preferences.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/log.h"
-#include "runtime/platforms.h"
+#include "runtime/names/platforms.h"
 #include "runtime/singleton.h"
 
 #include <QThreadPool>

@@ -6,10 +6,10 @@
 // cycle puts a newer one into its place, and it is never null.
 #pragma once
 
-#include "admindb/client_rows.h"
-#include "admindb/client_upgrades.h"
-#include "admindb/device_certificates.h"
-#include "admindb/filesets.h"
+#include "admindb/clients/client_rows.h"
+#include "admindb/clients/client_upgrades.h"
+#include "admindb/clients/device_certificates.h"
+#include "admindb/content/filesets.h"
 #include "clientserver/request_sender.h"
 #include "runtime/snapshot.h"
 #include "runtime/version.h"

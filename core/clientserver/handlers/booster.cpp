@@ -2,9 +2,9 @@
 
 #include "clientserver/cache/server_db_cache.h"
 #include "clientserver/dispatch.h"
-#include "filesets/mini_xml.h"
+#include "filesets/formats/mini_xml.h"
+#include "runtime/host/storage.h"
 #include "runtime/log.h"
-#include "runtime/storage.h"
 
 #include "zephtor/zt_gpb/ZTBoosterMessages.pb.h"
 

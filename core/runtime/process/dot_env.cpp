@@ -1,0 +1,72 @@
+#include "runtime/process/dot_env.h"
+
+#include <QFile>
+
+#include <cstdio>
+#include <cstdlib>
+
+namespace {
+
+QByteArray withoutQuotes(const QByteArray& value)
+{
+    const bool quoted = value.size() >= 2 && (value.front() == '"' || value.front() == '\'') &&
+                        value.front() == value.back();
+    return quoted ? value.mid(1, value.size() - 2) : value;
+}
+
+// The log isn't open yet when the file is read.
+void reportIllFormed(unsigned lineNumber, const QByteArray& name)
+{
+    printf("dotenv: Ignoring ill-formed assignment on line %u: '%s'\n", lineNumber,
+           name.constData());
+}
+
+} // namespace
+
+void loadDotEnv(bool keepExisting, const QByteArray& path)
+{
+    QFile file(QString::fromUtf8(path));
+    if (!file.open(QIODevice::ReadOnly))
+        return;
+    for (unsigned lineNumber = 1; !file.atEnd(); ++lineNumber) {
+        const QByteArray line = file.readLine();
+        const qsizetype equals = line.indexOf('=');
+        if (equals < 0) {
+            reportIllFormed(lineNumber, {});
+            continue;
+        }
+        const QByteArray name = line.left(equals).trimmed();
+        const ExpandedValue value =
+            expandDotEnvVariables(lineNumber, withoutQuotes(line.mid(equals + 1).trimmed()));
+        if (value.ok)
+            setenv(name.constData(), value.text.constData(), keepExisting ? 0 : 1);
+        else
+            reportIllFormed(lineNumber, name);
+    }
+}
+
+ExpandedValue expandDotEnvVariables(unsigned lineNumber, const QByteArray& value)
+{
+    ExpandedValue result{{}, true};
+    qsizetype copied = 0;
+    for (qsizetype dollar = value.indexOf('$'); dollar >= 0; dollar = value.indexOf('$', copied)) {
+        result.text += value.mid(copied, dollar - copied);
+        const bool braced = value.mid(dollar, 2) == "${";
+        qsizetype end = value.indexOf(braced ? '}' : ' ', dollar);
+        if (end < 0 && braced)
+            return {{}, false};
+        if (end < 0)
+            end = value.size();
+        const qsizetype start = dollar + (braced ? 2 : 1);
+        const QByteArray name = value.mid(start, end - start).trimmed();
+        if (const char* text = getenv(name.constData())) {
+            result.text += text;
+        } else {
+            printf("dotenv: A variable is not defined on line %u\n", lineNumber);
+            result.ok = false;
+        }
+        copied = braced ? end + 1 : end;
+    }
+    result.text += value.mid(copied);
+    return result;
+}

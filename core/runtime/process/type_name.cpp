@@ -1,0 +1,14 @@
+#include "runtime/process/type_name.h"
+
+#include <cxxabi.h>
+
+#include <cstdlib>
+#include <memory>
+
+QString demangledTypeName(const std::type_info& type)
+{
+    int status = 0;
+    const std::unique_ptr<char, decltype(&std::free)> name(
+        abi::__cxa_demangle(type.name(), nullptr, nullptr, &status), &std::free);
+    return QString::fromUtf8(status == 0 && name ? name.get() : type.name());
+}
