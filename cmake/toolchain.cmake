@@ -3,8 +3,11 @@
 find_program(CCACHE ccache)
 if(CCACHE)
   # Paths below the source folder are made relative, so that several checkouts share one cache.
+  # The cache trusts the compiler's list of headers instead of running the preprocessor itself, and
+  # remembers the hash of the huge precompiled header. Large pages halve the compiler's system time.
   set(CMAKE_CXX_COMPILER_LAUNCHER
-      ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+      env GLIBC_TUNABLES=glibc.malloc.hugetlb=1 CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+      CCACHE_DEPEND=1 CCACHE_INODECACHE=1
       CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
   add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fpch-preprocess>)
 endif()
