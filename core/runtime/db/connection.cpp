@@ -234,6 +234,42 @@ DatabaseResult DatabaseConnection::execute(const QString& text, const QByteArray
                    text, &parameters);
 }
 
+void DatabaseConnection::copyIn(const QString& text, const QByteArrayList& rows)
+{
+    const auto failure = [&](const char* step, const pg_result* result) {
+        // Without the detail and the context, which quote the row.
+        const char* message = PQresultErrorField(result, PG_DIAG_MESSAGE_PRIMARY);
+        return DatabaseSQLException(
+            {QString::fromLatin1(PQresultErrorField(result, PG_DIAG_SQLSTATE)),
+             QString::fromLatin1(step).arg(message ? QString::fromUtf8(message)
+                                                   : connectionMessage(m_handle)),
+             "the rows could not be copied"},
+            text);
+    };
+
+    ensureOpen(text);
+    const DatabaseResult start(PQexec(m_handle, text.toUtf8()));
+    if (PQresultStatus(start.get()) != PGRES_COPY_IN)
+        throw failure("COPY START command failed: %1", start.get());
+    // In pieces: libpq copies each into a buffer that never shrinks.
+    constexpr qsizetype kPiece = 256 * 1024;
+    for (const QByteArray& row : rows) {
+        for (qsizetype sent = 0; sent < row.size(); sent += kPiece) {
+            if (PQputCopyData(m_handle, row.data() + sent, int(qMin(kPiece, row.size() - sent))) <=
+                0)
+                throw failure("COPY ROW command failed: %1", nullptr);
+        }
+    }
+    if (PQputCopyEnd(m_handle, nullptr) <= 0)
+        throw failure("COPY END command failed: %1", nullptr);
+    const DatabaseResult end(PQgetResult(m_handle));
+    while (DatabaseResult(PQgetResult(m_handle))) {
+    }
+    if (PQresultStatus(end.get()) != PGRES_COMMAND_OK)
+        throw failure("COPY get result failed: %1", end.get());
+    m_lastAnswer.start();
+}
+
 DatabaseResult DatabaseConnection::checked(pg_result* handle, const QString& text,
                                            const DatabaseParameters* bound)
 {

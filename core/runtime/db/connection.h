@@ -7,6 +7,7 @@
 
 #include "runtime/db/exceptions.h"
 
+#include <QByteArrayList>
 #include <QDeadlineTimer>
 #include <QElapsedTimer>
 #include <QString>
@@ -56,7 +57,7 @@ public:
     // Whether anybody in this database holds the lock.
     bool isAdvisoryLockHeld(quint64 key, bool exclusiveOnly = false);
 
-    // For libpq's own operations, such as COPY. Call ensureOpen first; null when closed.
+    // For libpq's own operations. Call ensureOpen first; null when closed.
     pg_conn* handle() const { return m_handle; }
 
     // The ground of queries and transactions. Runs one text, which may hold several statements when
@@ -64,6 +65,9 @@ public:
     DatabaseResult execute(const QString& text);
     DatabaseResult execute(const QString& text, const QByteArray& sql,
                            const DatabaseParameters& parameters);
+
+    // Runs a "COPY ... FROM STDIN" and sends it the rows; see fast_copy.h.
+    void copyIn(const QString& text, const QByteArrayList& rows);
 
     bool isOpen() const; // as far as is known without asking the server
     // What the server has open on this connection. A failed transaction can only be rolled back.

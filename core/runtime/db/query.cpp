@@ -10,7 +10,7 @@ struct WireValue {
     bool isNull = false;
 };
 
-WireValue toWire(const QVariant& value)
+WireValue toWire(const QVariant& value, const QString& statement)
 {
     if (value.isNull())
         return {{}, false, true};
@@ -26,6 +26,17 @@ WireValue toWire(const QVariant& value)
     case QMetaType::Double:
     case QMetaType::Float:
         return {QByteArray::number(value.toDouble(), 'g', QLocale::FloatingPointShortest)};
+    case QMetaType::QStringList:
+    case QMetaType::QByteArrayList:
+    case QMetaType::QVariantList:
+    case QMetaType::QVariantMap:
+    case QMetaType::QVariantHash:
+    case QMetaType::QJsonArray:
+    case QMetaType::QJsonObject:
+    case QMetaType::QJsonDocument:
+        throw DatabaseSQLException(
+            {{}, QLatin1String(value.typeName()), "a value of this type can't be bound"},
+            statement);
     case QMetaType::QByteArray:
         return {value.toByteArray(), true};
     case QMetaType::QDateTime: {
@@ -120,7 +131,7 @@ bool DatabaseQuery::exec()
     for (const auto& value : m_values) {
         if (!value)
             throw DatabaseSQLException({{}, {}, "a placeholder has no value"}, m_text);
-        const WireValue& bound = wire.emplace_back(toWire(*value));
+        const WireValue& bound = wire.emplace_back(toWire(*value, m_text));
         parameters.values.push_back(bound.isNull ? nullptr : bound.bytes.constData());
         parameters.lengths.push_back(int(bound.bytes.size()));
         parameters.formats.push_back(bound.isBinary);
@@ -211,6 +222,23 @@ QString DatabaseQuery::execScalarString(const QString& text)
 {
     requireRow(execDirect(text) && step());
     return valueString(0);
+}
+
+QString textArray(const QStringList& texts)
+{
+    QString array = QStringLiteral("{");
+    for (const QString& text : texts) {
+        array += QLatin1String(array.size() > 1 ? ",\"" : "\"");
+        for (const QChar character : text) {
+            if (character.isNull())
+                break;
+            if (character == u'"' || character == u'\\')
+                array += u'\\';
+            array += character;
+        }
+        array += u'"';
+    }
+    return array + u'}';
 }
 
 } // namespace ZT

@@ -9,8 +9,10 @@
 // placeholder, "|" or "&" follows it, and wherever the statement has named placeholders.
 //
 // How values travel: QVariant() and invalid dates are NULL; a text is a text, also an empty or null
-// one, and ends at its first U+0000, which PostgreSQL can't hold; a QByteArray is bytes; a bool
-// fits boolean and integer columns; date-times travel as UTC and come back as UTC.
+// one, and ends at its first U+0000, which PostgreSQL can't hold; a bool fits boolean and integer
+// columns; date-times travel as UTC and come back as UTC. A QByteArray is for `bytea` alone: "1234"
+// would arrive in an integer column as 825373492, and `jsonb` refuses it. Lists and maps have no
+// form, and binding one throws: see `idArray` and `textArray`.
 //
 // A failed statement throws DatabaseSQLException.
 #pragma once
@@ -179,5 +181,8 @@ QString idArray(const Ids& ids)
     }
     return text + QLatin1Char('}');
 }
+
+// The same for texts: "unnest(?::text[])". Each is taken literally and ends at its first U+0000.
+QString textArray(const QStringList& texts);
 
 } // namespace ZT

@@ -7,7 +7,7 @@
 #include <QStringList>
 
 // "column IN (3,17)". Null for an empty set, which SQL can't write: callers test for it before they
-// build their statement.
+// build their statement. New code binds its ids with `ZT::idArray` instead.
 inline QString sqlInList(const QString& column, const IDSet& ids)
 {
     if (ids.empty())
