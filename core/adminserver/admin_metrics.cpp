@@ -5,6 +5,7 @@
 #include "runtime/clock.h"
 #include "runtime/db/attempt.h"
 #include "runtime/metrics.h"
+#include "runtime/names/object_types.h"
 
 void initAdminSystemMetrics(const ZT::DatabaseConnectionPtr& connection)
 {
@@ -21,14 +22,15 @@ void updateClientCountMetrics(const ZT::DatabaseConnectionPtr& connection)
 {
     if (!isMetricsStarted())
         return;
-    // Types of items: 13 desktop, 24 iOS, 38 Android, 35 ChromeOS
     (void)ZT::attempt( // the next status counts again
         connection,
         [&] {
-            ZT::DatabaseQuery query(connection, "SELECT count(*) FILTER (WHERE type = 13), "
-                                                "count(*) FILTER (WHERE type IN (24, 38)), "
-                                                "count(*) FILTER (WHERE type = 35) "
+            ZT::DatabaseQuery query(connection, "SELECT count(*) FILTER (WHERE type = ?), "
+                                                "count(*) FILTER (WHERE type IN (?, ?)), "
+                                                "count(*) FILTER (WHERE type = ?) "
                                                 "FROM admin.user_clone_group");
+            query.bindValues(ItemType::Client, ItemType::IosClient, ItemType::EmmClient,
+                             ItemType::ChromebookClient);
             query.next();
             int column = 0;
             for (const char* type : {"desktop", "mobile", "chromebook"})

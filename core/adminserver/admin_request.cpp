@@ -131,7 +131,7 @@ void AdminRequestData::performRequestProcessingOnThread()
 
 // Runs a step and turns what it throws into the answer's result.
 template <typename Step>
-bool AdminRequestData::attempt(Step step)
+bool AdminRequestData::runStep(Step step)
 {
     const auto fail = [this](int result) {
         reply.set_result(result);
@@ -169,7 +169,7 @@ void AdminRequestData::handle()
 {
     const AdminRequestKind& kind = adminRequestKind(code());
     bool isHandled = false;
-    const bool isDone = attempt([&] {
+    const bool isDone = runStep([&] {
         const DatabaseConnectionPtr connection = DatabaseMgr::getConnection();
         std::optional<DatabaseTransaction> transaction;
         if (kind.hasTransaction())
@@ -188,7 +188,7 @@ void AdminRequestData::handle()
             transaction->commit();
     });
     if (isDone && m_deferredAction)
-        attempt(m_deferredAction);
+        runStep(m_deferredAction);
     // Whatever the result: the others then read what there is.
     if (code() == gpb_server::ZTS_ADMIN_SET_PREFERENCES)
         ZTServerApplication::instance()->publishMdmConfigChanged();

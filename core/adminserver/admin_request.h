@@ -90,7 +90,7 @@ private:
     bool readAdditionalBytes();
     void handle();
     template <typename Step>
-    bool attempt(Step step);
+    bool runStep(Step step);
     void announceChange();
     void answer();
     void refuse(int result);

@@ -24,7 +24,7 @@ struct Accepted {
     ConnectionPlace place;
 };
 
-void serveConsole(ZT::SslSocket& socket)
+void answerRequests(ZT::SslSocket& socket)
 {
     const qintptr descriptor = socket.socketDescriptor();
     socket.setReadBufferSize(kReadBufferSize);
@@ -76,7 +76,7 @@ void SslServer::incomingConnection(qintptr descriptor)
             return;
         const qintptr descriptor = accepted->connection.take();
         try {
-            serveConsole(socket);
+            answerRequests(socket);
         } catch (const std::exception& error) {
             logMessage(kLogFatal, "Exception while handling traffic on socket %1. Closing it: %2",
                        descriptor, error.what());

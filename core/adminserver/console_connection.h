@@ -3,6 +3,7 @@
 
 #include <QTcpServer>
 
+// Listens for consoles. The devices' listeners are ZT::SslServer (transport/ssl_server.h).
 class SslServer : public QTcpServer {
 public:
     explicit SslServer(QObject* parent);

@@ -7,6 +7,8 @@
 #include "rest/json.h"
 #include "runtime/log.h"
 #include "runtime/names/nats_subjects.h"
+#include "runtime/names/object_key.h"
+#include "runtime/names/object_types.h"
 
 #include <QJsonArray>
 
@@ -18,9 +20,6 @@ using gpb_server::ChangePacket;
 using Item = gpb_server::UserClientGroupCloneData;
 
 namespace {
-
-constexpr quint32 kOrganisationalUnit = 14;
-constexpr int kItemKey = 1; // the type of keys of clients, groups and clones
 
 std::vector<ucgid_t> idsOf(const QJsonValue& value)
 {
@@ -62,9 +61,9 @@ ChangePacket unitPacket(const Item& unit, bool isNew)
     packet.set_name(unit.name());
     packet.set_comment(unit.comment());
     packet.set_serialormacstr(unit.serialormac());
-    packet.mutable_objectid()->set_objecttype(kItemKey);
+    packet.mutable_objectid()->set_objecttype(KeyType::Device);
     packet.mutable_objectid()->set_objectid(unit.id());
-    packet.mutable_parentid()->set_objecttype(kItemKey);
+    packet.mutable_parentid()->set_objecttype(KeyType::Device);
     packet.mutable_parentid()->set_objectid(unit.parent_id());
     *packet.add_ucg_data() = unit;
     return packet;
@@ -142,7 +141,7 @@ void InventoryNotificationListener::chromebooksSynchronized(const msg::Message& 
     std::vector<const Item*> newUsers;
     std::vector<const Item*> modifiedUsers;
     for (const auto& [id, item] : items) {
-        if (item.type() == kOrganisationalUnit)
+        if (item.type() == ItemType::Group) // an organisational unit
             units.push_back(&item);
         else
             (newIds.contains(id) ? newUsers : modifiedUsers).push_back(&item);

@@ -1,12 +1,13 @@
 #include "runtime/metrics.h"
 
+#include "runtime/host/machine.h"
+
 #include <QTimer>
 
 #include <prometheus/exposer.h>
 #include <prometheus/gateway.h>
 
 #include <atomic>
-#include <unistd.h>
 
 namespace {
 
@@ -20,12 +21,6 @@ auto& family(Builder builder, const std::string& name, const std::string& help)
         .Help(help)
         .Labels({{"namespace", processNamespaceLabel}})
         .Register(*metricsRegistry());
-}
-
-std::string hostName()
-{
-    char name[256] = {};
-    return gethostname(name, sizeof name - 1) == 0 ? name : "";
 }
 
 } // namespace

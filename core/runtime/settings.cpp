@@ -16,6 +16,14 @@ std::unique_ptr<QSettings> createSettings(QSettings::Scope scope, const QString&
         application.isEmpty() ? QCoreApplication::applicationName() : application);
 }
 
+std::unique_ptr<QSettings> openApplicationSettings()
+{
+    const QString application = QCoreApplication::applicationName();
+    return createSettings(application == QLatin1String("ztxserver") ? QSettings::SystemScope
+                                                                    : QSettings::UserScope,
+                          QStringLiteral("zephtor"), application);
+}
+
 QString exportImportPath()
 {
     return createSettings(QSettings::UserScope)->value(kExportImportPath).toString();

@@ -10,6 +10,9 @@
 std::unique_ptr<QSettings> createSettings(QSettings::Scope scope, const QString& organisation = {},
                                           const QString& application = {});
 
+// The running application's store: the system's for ztxserver, the user's for every other program.
+std::unique_ptr<QSettings> openApplicationSettings();
+
 // Two settings of the running application's user.
 QString exportImportPath();
 void setExportImportPath(const QString& path);

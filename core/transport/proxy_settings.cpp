@@ -58,14 +58,6 @@ QByteArray encryptedBytes(const gpb_server::ProxyAuthentications& authentication
 
 } // namespace
 
-std::unique_ptr<QSettings> openApplicationSettings()
-{
-    const QString application = QCoreApplication::applicationName();
-    return createSettings(application == QLatin1String("ztxserver") ? QSettings::SystemScope
-                                                                    : QSettings::UserScope,
-                          QStringLiteral("zephtor"), application);
-}
-
 bool useSystemProxySettings()
 {
     return openApplicationSettings()->value(setting_keys::kUseSystemProxySettings, true).toBool();

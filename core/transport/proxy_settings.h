@@ -5,12 +5,6 @@
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
 #include <QNetworkProxyFactory>
-#include <QSettings>
-
-#include <memory>
-
-// The running application's store: the system's for ztxserver, the user's for every other program.
-std::unique_ptr<QSettings> openApplicationSettings();
 
 // True unless switched off.
 bool useSystemProxySettings();

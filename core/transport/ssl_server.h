@@ -67,6 +67,7 @@ private:
     const qintptr m_lastDescriptor; // from here on they do
 };
 
+// The consoles' listener is ::SslServer (adminserver/console_connection.h).
 class SslServer : public QObject {
     Q_OBJECT
 

@@ -28,7 +28,7 @@ TEST(AdminConsole, LogsOnAndIsTurnedAwayWhereItHasNoRight)
     const QString imaging = server.openSession("ida", "ztauth.clients.modify", {"--imaging"});
     const QString nobody = "key of nobody";
 
-    EXPECT_EQ(server.connect()->ask(ZTS_ADMIN_REQUEST_PRE_LOGON_INFO)->result(), kDone);
+    EXPECT_EQ(resultOf(server.connect()->ask(ZTS_ADMIN_REQUEST_PRE_LOGON_INFO)), kDone);
     const auto logon = server.connect(admin)->ask(ZTS_ADMIN_REQUEST_LOGON);
     LoginAdditionalData data;
     ASSERT_TRUE(logon && readProtobufFromByteArray(data, logon->data));
@@ -95,10 +95,10 @@ TEST(AdminConsole, SendsAThousandBytesAndItsDataStayInStep)
 
     // What nobody wants is read all the same.
     const QByteArray data(3'000'000, 'x');
-    EXPECT_EQ(console->ask(ZTS_NEW_AUTOADD_USERS, {}, data)->result(), kIllegalRequest);
-    EXPECT_EQ(console->ask(ZTS_ADMIN_REQUEST_PRE_LOGON_INFO, {}, data)->result(), kDone);
+    EXPECT_EQ(resultOf(console->ask(ZTS_NEW_AUTOADD_USERS, {}, data)), kIllegalRequest);
+    EXPECT_EQ(resultOf(console->ask(ZTS_ADMIN_REQUEST_PRE_LOGON_INFO, {}, data)), kDone);
     // A refusal arrives before they were read.
-    EXPECT_EQ(server.connect(key)->ask(ZTS_NEW_USERS, {}, data)->result(), kPermissionDenied);
+    EXPECT_EQ(resultOf(server.connect(key)->ask(ZTS_NEW_USERS, {}, data)), kPermissionDenied);
 
     AdminRequest request;
     request.set_requesttype(ZTS_ADMIN_REQUEST_LOGON);
@@ -106,13 +106,13 @@ TEST(AdminConsole, SendsAThousandBytesAndItsDataStayInStep)
     for (const int size : {-1, 300'000'000}) {
         request.set_additionalbytes(size);
         const auto greedy = server.connect();
-        EXPECT_EQ(greedy->ask(request)->result(), kIllegalRequest) << size;
+        EXPECT_EQ(resultOf(greedy->ask(request)), kIllegalRequest) << size;
         EXPECT_FALSE(greedy->ask(ZTS_ADMIN_REQUEST_PRE_LOGON_INFO)) << size;
     }
     request.clear_additionalbytes();
     request.set_adminkeyvalue(std::string(995, 'k'));
     ASSERT_EQ(request.ByteSizeLong(), 1000);
-    EXPECT_EQ(server.connect()->ask(request)->result(), kUnknownAdmin);
+    EXPECT_EQ(resultOf(server.connect()->ask(request)), kUnknownAdmin);
     request.mutable_adminkeyvalue()->push_back('k');
     EXPECT_FALSE(server.connect()->ask(request));
 }
@@ -153,9 +153,9 @@ TEST(AdminConsole, ChangesNothingWhileTheModelIsUpdated)
     const auto connection = ZT::DatabaseMgr::getConnection();
     const ZT::DatabaseTransaction update("model update", connection);
     ASSERT_TRUE(connection->advisoryTransactionLock(14));
-    EXPECT_EQ(console->ask(ZTS_ADMIN_SET_PREFERENCES)->result(), kModelUpdateRunning);
-    EXPECT_EQ(console->ask(ZTS_ADMIN_SERVER_STATUS)->result(), kDone);
-    EXPECT_EQ(console->ask(ZTS_ADMIN_REQUEST_LOGON)->result(), kLoggedOn);
+    EXPECT_EQ(resultOf(console->ask(ZTS_ADMIN_SET_PREFERENCES)), kModelUpdateRunning);
+    EXPECT_EQ(resultOf(console->ask(ZTS_ADMIN_SERVER_STATUS)), kDone);
+    EXPECT_EQ(resultOf(console->ask(ZTS_ADMIN_REQUEST_LOGON)), kLoggedOn);
 }
 
 TEST(AdminConsole, TellsTheOthersOfNewPreferences)
@@ -193,7 +193,7 @@ TEST(AdminConsole, ChangesNothingWhileAnotherSessionHoldsTheModel)
     server.system.stopMessageBus(); // the locks are read again with the next connection
     server.system.startMessageBus();
     const auto resultFor = [&](const QString& key) {
-        return server.connect(key)->ask(ZTS_NEW_USERS)->result();
+        return resultOf(server.connect(key)->ask(ZTS_NEW_USERS));
     };
     EXPECT_TRUE(waitFor([&] { return resultFor(other) == kModelUpdateRunning; }));
     EXPECT_NE(resultFor(owner), kModelUpdateRunning);
@@ -206,7 +206,7 @@ TEST(AdminConsole, HasASessionForAsLongAsTheAuthServiceSaysSo)
     AdminServer server;
     const auto has = [&](const QString& key, int result) {
         return waitFor(
-            [&] { return server.connect(key)->ask(ZTS_ADMIN_SERVER_STATUS)->result() == result; });
+            [&] { return resultOf(server.connect(key)->ask(ZTS_ADMIN_SERVER_STATUS)) == result; });
     };
     ASSERT_TRUE(server.process.waitForLog("Successfully connected to NATS"));
     const QString anna = server.announceSession("anna");
@@ -252,7 +252,7 @@ TEST(AdminConsole, IsBelievedOnceTheServerHasReadItsOwnTokenAgain)
     token.exec();
     const char* const question = "POST auth/api/v1/check_session";
     server.system.companion->change(question, {{"status", 401}});
-    EXPECT_EQ(server.connect("key")->ask(ZTS_ADMIN_REQUEST_LOGON)->result(), kUnknownAdmin);
+    EXPECT_EQ(resultOf(server.connect("key")->ask(ZTS_ADMIN_REQUEST_LOGON)), kUnknownAdmin);
     const QList<QJsonObject> questions = server.system.companion->requests(question);
     ASSERT_EQ(questions.size(), 2);
     EXPECT_FALSE(QJsonDocument(questions[0]).toJson().contains("new token"));

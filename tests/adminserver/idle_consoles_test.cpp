@@ -46,7 +46,7 @@ TEST(IdleConsoles, HoldUpNothing)
     others.clear();
     for (int i = 0; i < 50; ++i) {
         others.push_back(server.connect(key));
-        EXPECT_EQ(others.back()->ask(ZTS_ADMIN_SERVER_STATUS)->result(), admin_result::kDone);
+        EXPECT_EQ(resultOf(others.back()->ask(ZTS_ADMIN_SERVER_STATUS)), admin_result::kDone);
     }
 
     clock.restart();

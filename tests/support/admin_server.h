@@ -11,6 +11,13 @@
 
 #include <gtest/gtest.h>
 
+// The result that an answer carries. A missing answer fails the test, and gives no known result.
+inline int resultOf(const std::optional<gpb_server::AdminAnswer>& answer)
+{
+    EXPECT_TRUE(answer) << "the server did not answer";
+    return answer ? answer->result() : std::numeric_limits<int>::min();
+}
+
 class AdminServer {
 public:
     AdminServer()
@@ -45,7 +52,7 @@ public:
     std::unique_ptr<ConsoleClient> logOn(const QString& key) const
     {
         auto console = connect(key);
-        EXPECT_EQ(console->ask(gpb_server::ZTS_ADMIN_REQUEST_LOGON)->result(),
+        EXPECT_EQ(resultOf(console->ask(gpb_server::ZTS_ADMIN_REQUEST_LOGON)),
                   admin_result::kLoggedOn);
         return console;
     }

@@ -4,18 +4,24 @@
 
 namespace {
 
-constexpr quint32 kView = 5;
-
 struct TypeName {
     quint32 type;
     const char* name;
 };
 constexpr TypeName kTypes[] = {
-    {1, "device"},      {2, "association"},    {4, "admin_uniqueid"},
-    {kView, "virtual"}, {7, "fileset"},        {8, "file"},
-    {9, "folder"},      {10, "fileset_group"}, {11, "fileset_revision"},
-    {12, "deployment"}, {13, "dep_profile"},   {14, "report"},
-    {15, "workflow"},
+    {KeyType::Device, "device"},
+    {KeyType::Association, "association"},
+    {KeyType::AdminUniqueId, "admin_uniqueid"},
+    {KeyType::View, "virtual"},
+    {KeyType::Fileset, "fileset"},
+    {KeyType::File, "file"},
+    {KeyType::Folder, "folder"},
+    {KeyType::FilesetGroup, "fileset_group"},
+    {KeyType::FilesetRevision, "fileset_revision"},
+    {KeyType::Deployment, "deployment"},
+    {KeyType::DepProfile, "dep_profile"},
+    {KeyType::Report, "report"},
+    {KeyType::Workflow, "workflow"},
 };
 
 struct ViewName {
@@ -54,7 +60,7 @@ QString objectKeyTypeName(const ObjectKey& key)
 const char* adminPermissionViewName(const ObjectKey& key)
 {
     for (const ViewName& view : kViews) {
-        if (key == ObjectKey{kView, quint32(view.id)})
+        if (key == ObjectKey{KeyType::View, quint32(view.id)})
             return view.name;
     }
     return "<unknown>";
@@ -62,7 +68,7 @@ const char* adminPermissionViewName(const ObjectKey& key)
 
 QString permissionToString(const ObjectKey& key)
 {
-    if (key.type == kView)
+    if (key.type == KeyType::View)
         return QLatin1String(adminPermissionViewName(key));
     return objectKeyTypeName(key) + QLatin1Char(':') + QString::number(key.id);
 }
@@ -73,7 +79,7 @@ ObjectKey permissionFromString(const QString& text)
     if (parts.size() == 1) {
         for (const ViewName& view : kViews) {
             if (text == QLatin1String(view.name))
-                return {kView, quint32(view.id)};
+                return {KeyType::View, quint32(view.id)};
         }
         return {};
     }
@@ -88,7 +94,7 @@ ObjectKey permissionFromString(const QString& text)
 QTextStream& writeObjectKey(QTextStream& stream, const ObjectKey& key)
 {
     stream << objectKeyTypeName(key) << ':';
-    return key.type == kView ? stream << adminPermissionViewName(key) : stream << key.id;
+    return key.type == KeyType::View ? stream << adminPermissionViewName(key) : stream << key.id;
 }
 
 ObjectKey jsonResourceOf(const QJsonObject& record)

@@ -4,7 +4,7 @@
 
 namespace {
 
-constexpr int kFirstObjectType = 13;
+constexpr int kFirstObjectType = ItemType::Client;
 constexpr const char* kObjectTypes[] = {
     "USER",
     "GROUP",
@@ -46,6 +46,8 @@ constexpr const char* kObjectTypes[] = {
     "LINUX_APT_FILESET",
     "CHROMEBOOK_APP_FILESET",
 };
+static_assert(kFirstObjectType + std::size(kObjectTypes) == ItemType::ChromebookAppFileset + 1);
+
 constexpr const char* kPermissionLevels[] = {"read / write / delete", "read / write", "read",
                                              "no permissions"};
 
