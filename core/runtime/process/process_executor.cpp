@@ -3,8 +3,13 @@
 #include <QProcess>
 
 #include <atomic>
+#include <csignal>
+#include <unistd.h>
 
 namespace {
+
+constexpr int kStartMs = 30000;
+constexpr int kAfterKillMs = 5000;
 
 std::atomic<ZT::ProcessExecutorInterface*> executorOverride{nullptr};
 
@@ -15,40 +20,77 @@ ZT::ProcessExecutorInterface& currentExecutor()
     return replacement ? *replacement : standard;
 }
 
-// The destructor of the process kills what is still running.
-bool waitForResult(QProcess& process, int timeoutMs, QByteArray& output, int* exitCode)
+// Ends the program and all that it has started. True when that took the kill.
+bool endGroup(QProcess& process, int politeStopMs)
 {
-    const bool finished = process.waitForFinished(timeoutMs);
-    output = process.readAllStandardOutput();
-    if (exitCode) {
-        const bool exited = finished && process.exitStatus() == QProcess::NormalExit;
-        *exitCode = exited ? process.exitCode() : -1;
-    }
-    return finished;
+    const auto group = pid_t(process.processId());
+    if (group <= 0)
+        return false;
+    const bool gaveWay =
+        politeStopMs > 0 && kill(-group, SIGTERM) == 0 && process.waitForFinished(politeStopMs);
+    kill(-group, SIGKILL);
+    if (!gaveWay)
+        process.waitForFinished(kAfterKillMs);
+    return !gaveWay;
 }
 
 } // namespace
 
-bool ZT::ProcessExecutor::execute(const QString& program, const QStringList& arguments,
-                                  int timeoutMs, QByteArray& output, int* exitCode)
+ProcessOutcome ZT::ProcessExecutor::run(const ProcessCall& call)
 {
     QProcess process;
-    process.setStandardErrorFile(QProcess::nullDevice());
-    process.start(program, arguments, QIODevice::ReadOnly);
-    return waitForResult(process, timeoutMs, output, exitCode);
+    if (call.environment)
+        process.setProcessEnvironment(*call.environment);
+    if (call.input.isEmpty())
+        process.setStandardInputFile(QProcess::nullDevice());
+    process.setChildProcessModifier([] { setpgid(0, 0); });
+    process.start(call.program, call.arguments);
+    if (!process.waitForStarted(kStartMs))
+        return {.errorText = process.errorString()};
+    if (!call.input.isEmpty()) {
+        process.write(call.input);
+        process.closeWriteChannel();
+    }
+
+    using End = ProcessOutcome::End;
+    ProcessOutcome outcome;
+    if (process.waitForFinished(call.timeoutMs))
+        outcome.end = process.exitStatus() == QProcess::NormalExit ? End::Exited : End::Crashed;
+    else
+        outcome.end = End::TimedOut;
+    if (outcome.end != End::Exited)
+        outcome.errorText = process.errorString();
+    if (outcome.end == End::TimedOut)
+        outcome.wasKilled = endGroup(process, call.politeStopMs);
+    if (!outcome.wasKilled && process.exitStatus() == QProcess::NormalExit)
+        outcome.exitCode = process.exitCode();
+    outcome.output = process.readAllStandardOutput();
+    outcome.errorOutput = process.readAllStandardError();
+    return outcome;
 }
 
-bool ZT::ProcessExecutor::executeWithInput(const QString& program, const QStringList& arguments,
-                                           int timeoutMs, const QByteArray& input,
-                                           QByteArray& output, int* exitCode)
+bool ZT::ProcessExecutorInterface::execute(const QString& program, const QStringList& arguments,
+                                           int timeoutMs, QByteArray& output, int* exitCode)
 {
-    QProcess process;
-    process.setStandardErrorFile(QProcess::nullDevice());
-    process.start(program, arguments, QIODevice::ReadWrite | QIODevice::Text);
-    process.waitForStarted(timeoutMs);
-    process.write(input);
-    process.closeWriteChannel(); // without input too, or the program waits for some
-    return waitForResult(process, timeoutMs, output, exitCode);
+    return executeWithInput(program, arguments, timeoutMs, {}, output, exitCode);
+}
+
+bool ZT::ProcessExecutorInterface::executeWithInput(const QString& program,
+                                                    const QStringList& arguments, int timeoutMs,
+                                                    const QByteArray& input, QByteArray& output,
+                                                    int* exitCode)
+{
+    const ProcessOutcome outcome = run({program, arguments, timeoutMs, input});
+    output = outcome.output;
+    if (exitCode)
+        *exitCode = outcome.exitCode;
+    return outcome.end == ProcessOutcome::End::Exited ||
+           outcome.end == ProcessOutcome::End::Crashed;
+}
+
+ProcessOutcome runProcess(const ProcessCall& call)
+{
+    return currentExecutor().run(call);
 }
 
 bool runProcess(const QString& program, const QStringList& arguments, int timeoutMs,

@@ -1,19 +1,43 @@
 // The one way in which the core runs an external program and collects what it prints.
 //
-//     QByteArray output;
-//     int exitCode = 0;
-//     if (!runProcess("/usr/bin/lsb_release", {"-ds"}, 30000, output, &exitCode) || exitCode != 0)
-//     ...
+//     const ProcessOutcome outcome =
+//         runProcess({.program = "/usr/bin/lsb_release", .arguments = {"-ds"}, .timeoutMs =
+//         30000});
+//     if (!outcome.succeeded())
+//         ...
 //
-// Every operation returns whether the program started and ended within the time-out, which isn't
-// yet success: the exit code tells that, and is -1 for a program that was killed or never ran. One
-// that is still running is killed; its output so far is returned. Standard error is dropped. The
-// calling thread waits, up to twice the time-out.
+// The calling thread waits. The program runs in a process group of its own, and when its time is up
+// the whole group is ended; its output so far is returned.
 #pragma once
 
 #include <QByteArray>
+#include <QProcessEnvironment>
 #include <QString>
 #include <QStringList>
+
+#include <optional>
+
+struct ProcessCall {
+    QString program;
+    QStringList arguments = {};
+    int timeoutMs = 30000;
+    QByteArray input = {};                               // without any, the null device
+    std::optional<QProcessEnvironment> environment = {}; // else that of this process
+    int politeStopMs = 0; // after the time-out: from SIGTERM to SIGKILL; 0 kills at once
+};
+
+struct ProcessOutcome {
+    enum class End { Exited, Crashed, TimedOut, NotStarted };
+
+    End end = End::NotStarted;
+    int exitCode = -1;      // -1 unless the program exited by itself, also when it was asked to
+    bool wasKilled = false; // it timed out, and no polite stop ended it
+    QByteArray output = {};
+    QByteArray errorOutput = {};
+    QString errorText = {}; // why it didn't exit in time, for a log line
+
+    bool succeeded() const { return end == End::Exited && exitCode == 0; }
+};
 
 namespace ZT {
 
@@ -21,33 +45,32 @@ class ProcessExecutorInterface {
 public:
     virtual ~ProcessExecutorInterface() = default;
 
-    // `exitCode` may be null.
-    [[nodiscard]] virtual bool execute(const QString& program, const QStringList& arguments,
-                                       int timeoutMs, QByteArray& output, int* exitCode) = 0;
-    // The program reads `input` to its end.
-    [[nodiscard]] virtual bool executeWithInput(const QString& program,
-                                                const QStringList& arguments, int timeoutMs,
-                                                const QByteArray& input, QByteArray& output,
-                                                int* exitCode) = 0;
+    [[nodiscard]] virtual ProcessOutcome run(const ProcessCall& call) = 0;
+
+    // Short forms of `run`. They return whether the program started and ended within the time-out,
+    // which isn't yet success: the exit code, which may be null, tells that.
+    [[nodiscard]] bool execute(const QString& program, const QStringList& arguments, int timeoutMs,
+                               QByteArray& output, int* exitCode);
+    [[nodiscard]] bool executeWithInput(const QString& program, const QStringList& arguments,
+                                        int timeoutMs, const QByteArray& input, QByteArray& output,
+                                        int* exitCode);
 };
 
 class ProcessExecutor : public ProcessExecutorInterface {
 public:
-    bool execute(const QString& program, const QStringList& arguments, int timeoutMs,
-                 QByteArray& output, int* exitCode) override;
-    bool executeWithInput(const QString& program, const QStringList& arguments, int timeoutMs,
-                          const QByteArray& input, QByteArray& output, int* exitCode) override;
+    ProcessOutcome run(const ProcessCall& call) override;
 };
 
 } // namespace ZT
 
+[[nodiscard]] ProcessOutcome runProcess(const ProcessCall& call);
 [[nodiscard]] bool runProcess(const QString& program, const QStringList& arguments, int timeoutMs,
                               QByteArray& output, int* exitCode = nullptr);
 [[nodiscard]] bool runProcessWithInput(const QString& program, const QStringList& arguments,
                                        int timeoutMs, const QByteArray& input, QByteArray& output,
                                        int* exitCode = nullptr);
 
-// While an override is set, the two functions above hand every call to it and start nothing
+// While an override is set, the functions above hand every call to it and start nothing
 // themselves. It stays the caller's and must outlive its use.
 void setProcessExecutorOverride(ZT::ProcessExecutorInterface* executor);
 void clearProcessExecutorOverride();

@@ -1,6 +1,9 @@
 #include "runtime/process/process_executor.h"
 
+#include "support/wait_for.h"
+
 #include <QElapsedTimer>
+#include <QFile>
 
 #include <gtest/gtest.h>
 
@@ -56,6 +59,49 @@ TEST(ProcessExecutor, EndsWhatNeverEnds)
     EXPECT_EQ(kill(process, 0), -1) << "still running";
 }
 
+TEST(ProcessExecutor, TellsHowAProgramEnded)
+{
+    using End = ProcessOutcome::End;
+    const struct {
+        const char* script;
+        int timeoutMs;
+        int politeStopMs;
+        End end;
+        int exitCode;
+        bool wasKilled;
+    } cases[] = {
+        {"cat; echo $WORD >&2; exit 3", kPatience, 0, End::Exited, 3, false},
+        {"echo $WORD >&2; kill -9 $$", kPatience, 0, End::Crashed, -1, false},
+        {"trap 'exit 7' TERM; echo $WORD >&2; sleep 600 & wait", 2000, kPatience, End::TimedOut, 7,
+         false},
+        {"trap '' TERM; echo $WORD >&2; sleep 600", 2000, 100, End::TimedOut, -1, true},
+    };
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert("WORD", "complaint");
+    for (const auto& expected : cases) {
+        SCOPED_TRACE(expected.script);
+        const ProcessOutcome outcome = runProcess({"/bin/sh",
+                                                   {"-c", expected.script},
+                                                   expected.timeoutMs,
+                                                   {},
+                                                   environment,
+                                                   expected.politeStopMs});
+        EXPECT_EQ(outcome.end, expected.end);
+        EXPECT_EQ(outcome.exitCode, expected.exitCode);
+        EXPECT_EQ(outcome.wasKilled, expected.wasKilled);
+        EXPECT_EQ(outcome.errorOutput, "complaint\n");
+    }
+    EXPECT_EQ(runProcess({"/no/such/program"}).end, End::NotStarted);
+}
+
+TEST(ProcessExecutor, LeavesNoGrandchildBehind)
+{
+    const QByteArray grandchild = shell("sleep 600 & echo $!; wait", 2000).output.trimmed();
+    ASSERT_FALSE(grandchild.isEmpty());
+    // One that is dead has no program any more, also while nobody has reaped it.
+    EXPECT_TRUE(waitFor([&] { return !QFile::exists("/proc/" + grandchild + "/exe"); }));
+}
+
 TEST(ProcessExecutor, GivesInputAndItsEnd)
 {
     // More than a pipe holds, both ways.
@@ -72,16 +118,7 @@ TEST(ProcessExecutor, GivesInputAndItsEnd)
 TEST(ProcessExecutor, OverrideTakesEveryCall)
 {
     struct : ZT::ProcessExecutorInterface {
-        bool execute(const QString&, const QStringList&, int, QByteArray& output, int*) override
-        {
-            output = "replaced";
-            return true;
-        }
-        bool executeWithInput(const QString&, const QStringList&, int, const QByteArray&,
-                              QByteArray&, int*) override
-        {
-            return false;
-        }
+        ProcessOutcome run(const ProcessCall&) override { return {.output = "replaced"}; }
     } replacement;
     setProcessExecutorOverride(&replacement);
     EXPECT_EQ(shell("echo real").output, "replaced");
