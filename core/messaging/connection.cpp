@@ -245,6 +245,12 @@ bool Connection::isConnected() const
     return m_session && !m_lost;
 }
 
+bool Connection::isAtFirstAttempt() const
+{
+    const std::lock_guard lock(m_mutex);
+    return !m_settings.servers.isEmpty() && !m_hasAttempted && !m_session;
+}
+
 void Connection::checkIfStale()
 {
     {
@@ -274,7 +280,11 @@ void Connection::run()
         // One piece of work a round, without the lock; then look again.
         std::function<void()> work;
         if (std::exchange(m_settingsChanged, false)) {
-            work = [this] { connectAnew(); };
+            work = [this] {
+                connectAnew();
+                const std::lock_guard attempted(m_mutex);
+                m_hasAttempted = true;
+            };
         } else if (std::exchange(m_lost, false)) {
             work = [this] {
                 drop();

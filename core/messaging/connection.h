@@ -111,6 +111,8 @@ public:
     // Null while there is no connection.
     SessionPtr session() const;
     bool isConnected() const;
+    // Configured, but it isn't known yet whether the server will be reached.
+    bool isAtFirstAttempt() const;
 
     void noteMessage() { m_errors = 0; }            // the connection is alive
     void checkIfStale();                            // in the background
@@ -149,6 +151,7 @@ private:
     ConnectionSettings m_settings;
     SessionPtr m_session;
     bool m_settingsChanged = false;
+    bool m_hasAttempted = false;
     bool m_lost = false;
     bool m_staleCheckWanted = false;
     bool m_retryWanted = false;

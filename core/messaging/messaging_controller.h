@@ -44,7 +44,7 @@ public:
 
     // Readers and writers may outlive the controller. A reader needs neither a connection nor the
     // bucket until it is asked for a value, and a watch begins as soon as both are there. A writer
-    // creates the bucket at once and throws std::logic_error when it can't.
+    // creates the bucket at once and throws std::logic_error when it can't: make it on `connected`.
     virtual std::unique_ptr<KeyValueReaderBase> createKeyValueReader(const QString& bucket) = 0;
     virtual std::unique_ptr<KeyValueWriterBase> createKeyValueWriter(const QString& bucket) = 0;
 

@@ -10,6 +10,7 @@ namespace {
 constexpr size_t kMaxQueued = 100000;
 constexpr int64_t kFlushMs = 100;
 constexpr auto kLastWords = std::chrono::seconds(2);
+constexpr auto kLookAgain = std::chrono::milliseconds(10);
 } // namespace
 
 Publisher::Publisher(const Connection& connection, const Intervals& intervals)
@@ -51,6 +52,10 @@ void Publisher::run()
             end = std::chrono::steady_clock::now() + kLastWords;
         if (m_queue.empty() || std::chrono::steady_clock::now() >= end)
             return;
+        if (m_connection.isAtFirstAttempt()) {
+            m_wake.wait_for(lock, kLookAgain);
+            continue;
+        }
         const Message message = std::move(m_queue.front());
         m_queue.pop_front();
         lock.unlock();

@@ -44,18 +44,40 @@ public:
     }
 };
 
-struct Heard {
-    QList<QByteArray> messages;
+// Collects on the library's thread: the thread sanitizer can't follow what a queued signal brings.
+class Heard {
+public:
     msg::Subscription* subscribe(MessagingController& controller, const msg::Subject& subject)
     {
-        return msg::nats::subscribe(controller, subject, &context,
-                                    [this](const msg::Message& m) { messages.append(m.data); });
+        msg::Subscription* const subscription = msg::makeSubscription(subject).release();
+        subscription->setParent(&m_owner);
+        QObject::connect(subscription, &msg::Subscription::messageReceived,
+                         [this](const msg::Message& message) {
+                             const std::lock_guard lock(m_mutex);
+                             m_messages.emplace_back(message.data.constData(), message.data.size());
+                         });
+        controller.subscribeTo(subscription);
+        return subscription;
     }
-    bool waitFor(const QList<QByteArray>& expected)
+    QList<QByteArray> messages() const
     {
-        return ::waitFor([&] { return messages == expected; });
+        const std::lock_guard lock(m_mutex);
+        return {m_messages.begin(), m_messages.end()};
     }
-    QObject context;
+    void clear()
+    {
+        const std::lock_guard lock(m_mutex);
+        m_messages.clear();
+    }
+    bool waitFor(const QList<QByteArray>& expected) const
+    {
+        return ::waitFor([&] { return messages() == expected; });
+    }
+
+private:
+    mutable std::mutex m_mutex;
+    std::vector<QByteArray> m_messages;
+    QObject m_owner;
 };
 
 } // namespace
@@ -69,11 +91,11 @@ TEST(Messaging, PublishesInOrderAndForgetsDestroyedSubscriptions)
     delete dropped.subscribe(*receiver, {{}, {}, "news"});
     ASSERT_TRUE(waitFor([&] { // the server knows of the subscription
         sender->publish({"news", "first", nullptr, 0});
-        return waitFor([&] { return !kept.messages.isEmpty(); }, 200);
+        return waitFor([&] { return !kept.messages().isEmpty(); }, 200);
     }));
     ASSERT_TRUE(
-        waitFor([&] { return !waitFor([&] { return kept.messages.last() != "first"; }, 300); }));
-    kept.messages.clear();
+        waitFor([&] { return !waitFor([&] { return kept.messages().last() != "first"; }, 300); }));
+    kept.clear();
 
     QList<QByteArray> expected;
     for (int i = 0; i < 500; ++i) {
@@ -81,7 +103,23 @@ TEST(Messaging, PublishesInOrderAndForgetsDestroyedSubscriptions)
         sender->publish({"news", expected.last(), nullptr, 0});
     }
     EXPECT_TRUE(kept.waitFor(expected));
-    EXPECT_TRUE(dropped.messages.isEmpty());
+    EXPECT_TRUE(dropped.messages().isEmpty());
+}
+
+TEST(Messaging, KeepsWhatIsPublishedWhileItFirstConnects)
+{
+    NatsServer server;
+    server.createStream("news", "news");
+    server.freeze();
+    MessagingController sender(nullptr, NatsServer::quickIntervals());
+    sender.configureClientConnection(server.configuration());
+    sender.publish({"news", "early", nullptr, 0});
+    server.thaw();
+
+    const auto receiver = server.connect("device");
+    Heard heard;
+    heard.subscribe(*receiver, {"news", "reader", "news"});
+    EXPECT_TRUE(heard.waitFor({"early"}));
 }
 
 TEST(Messaging, AnswersRequestsAndRefusesThemAtOnce)
@@ -184,7 +222,7 @@ TEST(Messaging, LosesNothingOfAStreamWhileTheServerIsAway)
         other->publish({"model.a", expected.last(), nullptr, 0});
     }
     receiver->configureClientConnection(server.configuration());
-    EXPECT_TRUE(heard.waitFor(expected)) << heard.messages.join(' ').constData();
+    EXPECT_TRUE(heard.waitFor(expected)) << heard.messages().join(' ').constData();
 
     ASSERT_TRUE(waitFor([&] { return receiver->isConnected(); }));
     writer->put("key", "after");
@@ -215,7 +253,7 @@ TEST(Messaging, TakesAStreamOverFromWhoeverHeldItsConsumer)
     delete held;
     sender->publish({"model.b", "not asked for", nullptr, {}});
     sender->publish({"model.a", "3", nullptr, {}});
-    EXPECT_TRUE(after.waitFor({"3"})) << after.messages.join(' ').constData();
+    EXPECT_TRUE(after.waitFor({"3"})) << after.messages().join(' ').constData();
 
     // Who names no consumer gets all that the stream has kept.
     Heard all;

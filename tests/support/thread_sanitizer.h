@@ -98,7 +98,6 @@ extern "C" const char* __tsan_default_options()
 extern "C" const char* __tsan_default_suppressions()
 {
     return "race:QWaitCondition::~QWaitCondition\n" // comes after the end of its QThread
-           "race:Heard::subscribe\n"                // reads what a queued signal has brought
            "race:QMetaTypeForType<NetworkReply>\n"  // the copy that travels with a queued signal
            "race:QtPrivate::QStaticSlotObject\n"; // connected on another thread, under a lock of Qt
 }
