@@ -81,6 +81,8 @@ std::optional<int> parseServerCommandLine(int argc, char** argv, ServerOptions& 
             if (arguments[i] == "--basepath")
                 basePath = arguments.value(i + 1);
         }
+        if (!basePath.isEmpty()) // the start-up changes the folder
+            basePath = QFileInfo(basePath).absoluteFilePath();
         if (!initServerPaths(basePath)) {
             print(fillText("cannot correctly determine configuration paths, serious install error "
                            "(basePath: %1)\r\n",

@@ -45,6 +45,17 @@ TEST_F(ZtxServer, CreatesItsFoldersServesMetricsAndEndsInOrder)
     EXPECT_TRUE(server.log().endsWith("============= FOOTER =============\n\n"));
 }
 
+TEST_F(ZtxServer, TakesARelativeBasePathFromWhereItWasStarted)
+{
+    const Sandbox sandbox;
+    const QString usual = QDir::currentPath();
+    QDir::setCurrent(sandbox.path(""));
+    SandboxedProgram server(sandbox, "ztxserver", {"-a", "--basepath", "tmp/base"});
+    QDir::setCurrent(usual);
+    ASSERT_TRUE(server.waitForLog(kRunning));
+    EXPECT_TRUE(QFile::exists(sandbox.path("tmp/base/Data Folder")));
+}
+
 TEST_F(ZtxServer, TakesItsLogLevelFromTheLevelFile)
 {
     const Sandbox sandbox;
