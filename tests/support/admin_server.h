@@ -12,7 +12,7 @@
 #include <gtest/gtest.h>
 
 // The result that an answer carries. A missing answer fails the test, and gives no known result.
-inline int resultOf(const std::optional<gpb_server::AdminAnswer>& answer)
+inline int resultOf(const std::optional<ConsoleAnswer>& answer)
 {
     EXPECT_TRUE(answer) << "the server did not answer";
     return answer ? answer->result() : std::numeric_limits<int>::min();
