@@ -2,6 +2,7 @@
 
 #include "runtime/db/database_mgr.h"
 #include "runtime/log.h"
+#include "runtime/process/crash_handler.h"
 
 #include <QScopeGuard>
 #include <QThreadPool>
@@ -41,6 +42,7 @@ std::atomic<bool> isStopped{false};
 void start(QThreadPool& pool, std::function<void()> work)
 {
     pool.start([work = std::move(work)] {
+        reportStackOverflowsOfThisThread();
         try {
             work();
         } catch (const std::exception& error) {

@@ -1,6 +1,7 @@
 #include "transport/io_threads.h"
 
 #include "runtime/log.h"
+#include "runtime/process/crash_handler.h"
 #include "transport/client_check.h"
 
 #include <QDeadlineTimer>
@@ -52,6 +53,7 @@ IOThread::IOThread(int number) : m_creator(new SocketCreator)
 {
     setObjectName(fillText("IOThread_%1", number));
     m_creator->moveToThread(this);
+    connect(this, &QThread::started, &reportStackOverflowsOfThisThread); // runs on the new thread
     connect(this, &QThread::finished, m_creator, &QObject::deleteLater);
 }
 

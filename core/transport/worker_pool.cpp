@@ -1,6 +1,7 @@
 #include "transport/worker_pool.h"
 
 #include "runtime/log.h"
+#include "runtime/process/crash_handler.h"
 
 #include <QDeadlineTimer>
 #include <QThread>
@@ -63,6 +64,7 @@ public:
 protected:
     void run() override
     {
+        reportStackOverflowsOfThisThread();
         logMessage(kLogTrace, "enter ZT::WorkerThread::run()");
         std::unique_lock lock(m_mutex);
         ServerWorkItemNetwork item = m_item;
@@ -101,6 +103,7 @@ public:
 protected:
     void run() override
     {
+        reportStackOverflowsOfThisThread();
         QTimer timer;
         connect(&timer, &QTimer::timeout, &timer, [this] {
             if (m_handler)

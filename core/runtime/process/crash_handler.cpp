@@ -8,6 +8,7 @@
 #include <ctime>
 #include <cxxabi.h>
 #include <execinfo.h>
+#include <memory>
 #include <sys/prctl.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -133,6 +134,30 @@ void crashSignalHandler(int signal, siginfo_t*, void*)
     dieOf(signal);
 }
 
+// A stack overflow leaves no room for the handler on the stack itself.
+class AlternateStack {
+public:
+    AlternateStack()
+    {
+        stack_t present = {};
+        if (sigaltstack(nullptr, &present) != 0 || !(present.ss_flags & SS_DISABLE))
+            return; // a sanitizer has brought its own
+        m_memory.reset(new char[kSize]);
+        const stack_t alternate = {m_memory.get(), 0, kSize};
+        sigaltstack(&alternate, nullptr);
+    }
+    ~AlternateStack()
+    {
+        const stack_t none = {nullptr, SS_DISABLE, 0};
+        if (m_memory)
+            sigaltstack(&none, nullptr);
+    }
+
+private:
+    static constexpr size_t kSize = 128 * 1024;
+    std::unique_ptr<char[]> m_memory;
+};
+
 } // namespace
 
 void setupCrashHandlers()
@@ -153,13 +178,15 @@ void setupCrashHandlers()
     tm local = {};
     localtime_r(&now, &local);
     secondsEastOfUtc = local.tm_gmtoff;
-    // A stack overflow leaves no room for the handler on the stack itself.
-    alignas(16) static char stack[128 * 1024];
-    const stack_t alternate = {stack, 0, sizeof stack};
-    sigaltstack(&alternate, nullptr);
+    reportStackOverflowsOfThisThread();
 
     for (const int signal : {SIGABRT, SIGBUS, SIGSEGV, SIGFPE, SIGILL})
         installCrashHandler(signal);
+}
+
+void reportStackOverflowsOfThisThread()
+{
+    thread_local const AlternateStack stack;
 }
 
 void installCrashHandler(int signal)

@@ -7,3 +7,7 @@
 // allowed: those tell more.
 void setupCrashHandlers();
 void installCrashHandler(int signal);
+
+// Without this a thread whose stack is full dies without a line in the log. Threads that work on
+// what peers send call it when they start, a pool's with every task: a second call costs nothing.
+void reportStackOverflowsOfThisThread();

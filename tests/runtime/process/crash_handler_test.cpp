@@ -8,6 +8,7 @@
 
 #include <csignal>
 #include <sys/resource.h>
+#include <thread>
 #include <unistd.h>
 
 // The sanitizers bring an allocator and crash handlers of their own.
@@ -69,12 +70,22 @@ TEST_F(CrashHandler, ReportsACrashInsideTheAllocator)
                 }),
                 testing::KilledBySignal(SIGSEGV), "");
     EXPECT_TRUE(log().contains("|FATAL|TAG|*** CRASHED WITH SIGNAL 11"));
-    EXPECT_TRUE(log().contains("test_runtime_crash_handler(")) << "no frames";
+    EXPECT_TRUE(log().contains("test_runtime_process_crash_handler(")) << "no frames";
 }
 
 TEST_F(CrashHandler, ReportsAStackThatIsFull)
 {
     EXPECT_EXIT(crash([] { fillStack(0); }), testing::KilledBySignal(SIGSEGV), "");
+    EXPECT_TRUE(log().contains("|FATAL|TAG|****[stack]**** ")) << log().constData();
+}
+
+TEST_F(CrashHandler, ReportsTheFullStackOfAnotherThread)
+{
+    const auto overflow = [] {
+        reportStackOverflowsOfThisThread();
+        fillStack(0);
+    };
+    EXPECT_EXIT(crash([&] { std::thread(overflow).join(); }), testing::KilledBySignal(SIGSEGV), "");
     EXPECT_TRUE(log().contains("|FATAL|TAG|****[stack]**** ")) << log().constData();
 }
 
