@@ -1,6 +1,157 @@
 #include "admindb/clients/items.h"
 
+#include "admindb/result_codes.h"
 #include "runtime/db/query.h"
+
+#include <QRegularExpression>
+
+namespace {
+
+DB_UserCloneGroupItem readItem(const ZT::DatabaseQuery& row)
+{
+    return {.id = row.valueULongLong(0),
+            .name = row.valueString(1),
+            .comment = row.valueString(2),
+            .parent_id = row.valueULongLong(3),
+            .type = row.valueInt(4),
+            .original_id = row.valueULongLong(5),
+            .flags = row.valueUInt(6),
+            .serial_or_mac = row.valueString(7),
+            .state = ucgStateFromDbValue(row.valueInt(8)),
+            .management_mode = ZTIClient::managementModeFromInt(row.valueInt(9))};
+}
+
+ItemsById readItems(const ZT::DatabaseConnectionPtr& connection, const std::vector<ucgid_t>& ids)
+{
+    // A peer may name any 64-bit number. As signed ones they all fit the column, and match nothing.
+    const std::vector<qint64> storedIds(ids.begin(), ids.end());
+    ZT::DatabaseQuery query(
+        connection,
+        "SELECT ucg.id, coalesce(orig.name, ucg.name), coalesce(orig.comment, ucg.comment), "
+        "ucg.parent_id, ucg.type, ucg.original_id, ucg.flags, "
+        "coalesce(orig.serial_or_mac, ucg.serial_or_mac), ucg.state, ucg.management_mode "
+        "FROM admin.user_clone_group ucg LEFT JOIN admin.user_clone_group orig "
+        "ON ucg.type IN (?, ?) AND ucg.original_id = orig.id WHERE ucg.id = ANY(?::bigint[])");
+    query.bindValues(int(ItemType::Clone), int(ItemType::GroupClone), ZT::idArray(storedIds));
+    ItemsById items;
+    while (query.next())
+        items.emplace(query.valueULongLong(0), readItem(query));
+    return items;
+}
+
+} // namespace
+
+int dbObjectsGetItem(const ZT::DatabaseConnectionPtr& connection, ucgid_t id,
+                     DB_UserCloneGroupItem& item)
+{
+    ItemsById items = ZT::logFailure(
+        [&] { return readItems(connection, {id}); },
+        "%1: unable to find user_clone_group with object id %2, reason = %3", __func__, id);
+    if (items.empty())
+        return -1;
+    item = std::move(items.begin()->second);
+    return 0;
+}
+
+ItemsById dbObjectsGetItems(const ZT::DatabaseConnectionPtr& connection,
+                            const std::vector<ucgid_t>& ids)
+{
+    if (ids.empty())
+        return {};
+    return ZT::logFailure([&] { return readItems(connection, ids); },
+                          "%1: unable to find %2 user_clone_group items, reason = %3", __func__,
+                          ids.size());
+}
+
+void dbObjectsGetAllItemsVector(const ZT::DatabaseConnectionPtr& connection, int type,
+                                std::optional<ucgid_t> parent, std::optional<ucgid_t> original,
+                                std::vector<DB_UserCloneGroupItem>& items, quint32 anyOfFlags)
+{
+    if (!parent && original && !isCloneType(type))
+        throw ZT::DatabaseTextException(
+            "dbObjectsGetAllItemsVector: no statement selected, the provided parameters didn't "
+            "give enough information to choose one");
+    QString condition = fillText("type = %1", type);
+    if (parent)
+        condition += fillText(" AND parent_id = %1", *parent);
+    else if (original)
+        condition += fillText(" AND original_id = %1", *original);
+    if (anyOfFlags != 0)
+        condition += fillText(" AND (flags & %1) <> 0", anyOfFlags);
+    ZT::logFailure(
+        [&] {
+            ZT::DatabaseQuery query(
+                connection, fillText("SELECT id, name, comment, parent_id, type, original_id, "
+                                     "flags, serial_or_mac, state, management_mode "
+                                     "FROM admin.user_clone_group WHERE %1 ORDER BY id",
+                                     condition));
+            while (query.next())
+                items.push_back(readItem(query));
+        },
+        "%1: unable to fetch user_clone_group folders where type = %2, parent = %3, "
+        "original = %4, reason = %5",
+        __func__, type, parent.value_or(0), original.value_or(0));
+}
+
+bool dbUserCloneGroupExists(const ZT::DatabaseConnectionPtr& connection, ucgid_t id)
+{
+    ZT::DatabaseQuery query(connection, "SELECT 1 FROM admin.user_clone_group WHERE id = ?");
+    query.addBindValue(qint64(id));
+    return query.next();
+}
+
+int dbUserCloneGroupCountWithFlags(const ZT::DatabaseConnectionPtr& connection, quint32 flags)
+{
+    ZT::DatabaseQuery query(connection,
+                            "SELECT count(id) FROM admin.user_clone_group WHERE (flags & ?) <> 0");
+    query.addBindValue(flags);
+    return query.scalarInt();
+}
+
+int dbUserCloneGroupCountRemoteWipe(const ZT::DatabaseConnectionPtr& connection)
+{
+    return dbUserCloneGroupCountWithFlags(connection, FLAG_REMOTE_WIPE);
+}
+
+int dbFindClientsByNameOrSerial(const ZT::DatabaseConnectionPtr& connection,
+                                const std::optional<QString>& name, const QString& serial)
+{
+    static const QRegularExpression kPlainSerial(
+        QRegularExpression::anchoredPattern("[a-zA-Z0-9]+"));
+    // "+ 0": or the planner may walk the whole table in the order of its ids for the first match.
+    ZT::DatabaseQuery query(connection,
+                            "SELECT lower(name) = lower(:name) FROM admin.user_clone_group "
+                            "WHERE lower(name) = lower(:name) "
+                            "OR lower(serial_or_mac) = lower(:serial) ORDER BY id + 0 LIMIT 1");
+    query.bindValue(":name", name ? QVariant(*name) : QVariant());
+    query.bindValue(":serial",
+                    kPlainSerial.match(serial).hasMatch() ? QVariant(serial) : QVariant());
+    if (!query.next())
+        return 0;
+    return query.valueBool(0) ? admin_result::kItemExists : admin_result::kSerialExists;
+}
+
+int describeObjectForAudit(const ZT::DatabaseConnectionPtr& connection, ucgid_t id,
+                           gpb_server::NameComment* nameComment, ucgid_t* parentId, quint32* flags,
+                           int* type)
+{
+    DB_UserCloneGroupItem item;
+    if (const int result = dbObjectsGetItem(connection, id, item))
+        return result;
+    if (!isClientType(item.type) || item.type == ItemType::ChromebookClient)
+        return admin_result::kNotApplicable;
+    if (nameComment) {
+        nameComment->set_name(item.name.toStdString());
+        nameComment->set_comment(item.comment.toStdString());
+    }
+    if (parentId)
+        *parentId = item.parent_id;
+    if (flags)
+        *flags = item.flags;
+    if (type)
+        *type = item.type;
+    return 0;
+}
 
 ucgid_t dbObjectsGetIDByName(const ZT::DatabaseConnectionPtr& connection, const QString& name)
 {

@@ -1,4 +1,4 @@
-#include "adminserver/result_codes.h"
+#include "admindb/result_codes.h"
 
 #include "runtime/text.h"
 
