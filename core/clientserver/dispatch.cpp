@@ -4,7 +4,7 @@
 #include "clientserver/handlers/kiosk.h"
 #include "clientserver/handlers/logon.h"
 #include "messaging/messaging_controller.h"
-#include "runtime/log.h"
+#include "runtime/log_throttle.h"
 #include "runtime/metrics.h"
 #include "runtime/names/nats_subjects.h"
 #include "runtime/quit_flag.h"
@@ -71,6 +71,13 @@ void logRequestRate()
     if (now - last > kRateLogSeconds && lastLog.compare_exchange_strong(last, now))
         logMessage(kLogDebug, "request rate: %1 request/second",
                    handled.exchange(0) / (now - last));
+}
+
+void logRevokedSender(const RequestSender& sender, quint32 code)
+{
+    static LogThrottle throttle;
+    throttle.log(kLogInfo, "Request %1 refused: certificate with serial <%2> was revoked",
+                 fourCharCodeToString(code), sender.serialNumber);
 }
 
 // Runs `work`, which tells whether an answer was written. No exception gets past.
@@ -176,13 +183,18 @@ void serverHandleRequest(ZT::SslSocket* socket)
     if (isQuitRequested())
         return ZT::SslSocket::closeAndDeleteSocket(socket);
 
+    TlsChannel channel(*socket);
+    if (channel.sender().isRevoked) {
+        logRevokedSender(channel.sender(), request.type);
+        if (isAllowedOverNats(request.type))
+            countRequest("tcp", request.type, Outcome::WrongSender);
+        return ZT::SslSocket::closeAndDeleteSocket(socket);
+    }
     if (request.isWorkerPoolDownload()) {
         startDownload(request, socket);
     } else {
-        const Outcome outcome = guarded(__func__, request.type, [&] {
-            TlsChannel channel(*socket);
-            return ZTServerHandleRequest(request, channel);
-        });
+        const Outcome outcome = guarded(__func__, request.type,
+                                        [&] { return ZTServerHandleRequest(request, channel); });
         if (isAllowedOverNats(request.type))
             countRequest("tcp", request.type, outcome);
         if (outcome != Outcome::Success || !socket->staleCheck())
@@ -209,6 +221,11 @@ void handleClientRequest(const msg::Message& message, msg::MessagingControllerBa
         logMessage(kLogFatal, "%1: Request of type %2 is not allowed over NATS", __func__,
                    fourCharCodeToString(request.type));
         return;
+    }
+    if (const RequestSender sender = channel.sender(); sender.isRevoked) {
+        logRevokedSender(sender, request.type);
+        countRequest("nats", request.type, Outcome::WrongSender);
+        return controller->replyUnavailable(message);
     }
     const Outcome outcome = guarded(__func__, request.type, [&] {
         if (!ZTServerHandleRequest(request, channel))

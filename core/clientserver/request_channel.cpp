@@ -1,6 +1,5 @@
 #include "clientserver/request_channel.h"
 
-#include "clientserver/cache/server_db_cache.h"
 #include "messaging/message.h"
 #include "runtime/log.h"
 #include "transport/ssl_socket.h"
@@ -34,14 +33,9 @@ QHostAddress TlsChannel::peerAddress() const
 
 RequestSender TlsChannel::sender() const
 {
-    const QSslCertificate certificate = m_socket.peerCertificate();
-    RequestSender sender;
-    sender.serialNumber = decimalSerialNumber(certificate);
-    sender.provenId = ServerDBCache::instance().certificateOwner(sender.serialNumber);
-    sender.machineId = certificate.subjectInfo(QSslCertificate::CommonName).join(QString());
-    // Boosters pass the requests of their clients on; their own certificates belong to no client.
-    sender.speaksForOthers = sender.provenId == 0 || m_socket.staleCheck();
-    return sender;
+    if (!m_sender)
+        m_sender = senderOf(m_socket.peerCertificate());
+    return *m_sender;
 }
 
 void TlsChannel::startSession()
@@ -86,11 +80,5 @@ bool NatsChannel::write(const google::protobuf::Message& message)
 
 RequestSender NatsChannel::sender() const
 {
-    const msg::Sender& origin = m_message.origin;
-    if (!origin.isProven())
-        return {};
-    const QByteArray serialNumber = QByteArray::number(origin.serial);
-    // The cache learns sooner of a client that was removed and added again.
-    const ucgid_t owner = ServerDBCache::instance().certificateOwner(serialNumber);
-    return {owner ? owner : origin.id, serialNumber, origin.machineId};
+    return senderOf(m_message.origin);
 }

@@ -7,6 +7,8 @@
 #include <QBuffer>
 #include <QHostAddress>
 
+#include <optional>
+
 namespace google::protobuf {
 class Message;
 class MessageLite;
@@ -34,10 +36,11 @@ public:
     virtual QHostAddress peerAddress() const { return {}; }
     virtual RequestSender sender() const = 0;
 
-    // Keeps the connection open for further requests, where there is one.
+    // Keeps the connection open for further requests, where there is one. It gives no right.
     virtual void startSession() {}
 };
 
+// For one request.
 class TlsChannel : public RequestChannel {
 public:
     explicit TlsChannel(ZT::SslSocket& socket) : m_socket(socket) {}
@@ -52,6 +55,7 @@ public:
 
 private:
     ZT::SslSocket& m_socket;
+    mutable std::optional<RequestSender> m_sender;
 };
 
 // Collects the answer, which leaves as one message.

@@ -251,6 +251,11 @@ void MessagingController::replyError(const Message& request, quint32 code, const
     reply(request, payload, all);
 }
 
+void MessagingController::replyUnavailable(const Message& request)
+{
+    answerNoResponder(d->connection->session(), request.replySubject());
+}
+
 bool MessagingController::isConnected() const
 {
     return d->connection->isConnected();

@@ -34,6 +34,8 @@ public:
                        const Headers& headers = {}) = 0;
     virtual void replyError(const Message& request, quint32 code, const std::string& text,
                             const QByteArray& payload = {}, const Headers& headers = {}) = 0;
+    // Tells the sender that nobody serves its request ("Status" 503), so that it needn't wait.
+    virtual void replyUnavailable(const Message& request) = 0;
 
     virtual bool isConnected() const = 0;
     virtual std::string connectedServer() const = 0; // empty without a connection
@@ -79,6 +81,7 @@ public:
                const Headers& headers = {}) override;
     void replyError(const Message& request, quint32 code, const std::string& text,
                     const QByteArray& payload = {}, const Headers& headers = {}) override;
+    void replyUnavailable(const Message& request) override;
     bool isConnected() const override;
     std::string connectedServer() const override;
     std::string getLocalIP() const override;

@@ -219,7 +219,8 @@ TEST_F(TlsRequests, AreAnsweredOnceForEachConnection)
 
 TEST_F(TlsRequests, BoosterSessionsStayOpenAndSpeakForClients)
 {
-    TlsPeer booster(server, "console");
+    TlsServer::ca().run({"issue", "booster", "--san", "DNS:booster.nats.zephtor"});
+    TlsPeer booster(server, "booster");
     for (const char* code : {"ZBSI", "ZBHB"}) {
         booster.send(code == std::string("ZBSI") ? requestBytes("ZBSI") : requestBytes("ZBHB"));
         const QByteArray reply = booster.read(kReplyHeader);
@@ -253,7 +254,7 @@ TEST_F(TlsRequests, BoosterSessionsStayOpenAndSpeakForClients)
 
 TEST_F(TlsRequests, RefuseWhatIsNoneOfTheirBusiness)
 {
-    TlsServer::ca().run({"issue", "stranger"});
+    TlsServer::ca().run({"issue", "stranger", "--san", "DNS:client.nats.zephtor"});
     const struct {
         const char* what;
         QByteArray request;
@@ -261,7 +262,7 @@ TEST_F(TlsRequests, RefuseWhatIsNoneOfTheirBusiness)
         bool isAnswered;
     } cases[] = {
         {"another client's name", logonRequest("Lab-1", "M1"), "console", false},
-        {"a certificate without a client", logonRequest("Lab-1", "M1"), "stranger", true},
+        {"a certificate without a client", logonRequest("Lab-1", "M1"), "stranger", false},
         {"no magic", "XXXX" + requestBytes("ZKCL").mid(4), "device", false},
         {"unknown part of a file", requestBytes("dlFi", 'X'), "device", false},
         {"booster preferences", requestBytes("ZTGP"), "device", false},

@@ -295,34 +295,46 @@ TEST_F(ServerCache, TellsWhereTheServicesAre)
     EXPECT_EQ(cache.getMdmServerData().server_ssl_port(), 20443);
 }
 
-TEST_F(ServerCache, ProvesWhoASenderIs)
+TEST_F(ServerCache, JudgesALogonByTheMachineIdThatItBrings)
+{
+    sync();
+    EXPECT_TRUE(logOn(device("Lab-1", "M1"), "14.0", {.provenId = 101}));
+    EXPECT_TRUE(logOn(device("Lab-2", "M7"), "14.0", {.machineId = "M7"})) << "added by hand";
+    EXPECT_THROW(logOn(device("Lab-2", "M7"), "14.0", {.machineId = "M8"}), WrongSender);
+    EXPECT_THROW(logOn(device("Lab-1", "M1"), "14.0", {.provenId = 102}), WrongSender);
+    // Two devices of one name are a conflict to resolve, whoever they are.
+    EXPECT_NO_THROW(logOn(device("Lab-1", "M9"), "14.0", {.provenId = 102}));
+}
+
+TEST_F(ServerCache, KnowsWhoseCertificatesAre)
 {
     database.run(
         "INSERT INTO public.generic_genericclient (id, zephtor_id) VALUES (11, 101), (12, 102);"
-        "INSERT INTO public.ztauth_clientcertificate (client_id, serial_number, pem_data) VALUES "
-        "(11, 1234567890123456789012345678901234567890, ''), (12, 5, ''), (NULL, 6, '')");
+        "INSERT INTO public.ztauth_clientcertificate (client_id, serial_number, pem_data, "
+        "revocation_date) VALUES (11, 1234567890123456789012345678901234567890, '', NULL), "
+        "(12, 5, '', NULL), (11, 6, '', NULL), (12, 6, '', NULL), (11, 7, '', now()), "
+        "(11, 7, '', NULL)");
     sync();
-    EXPECT_EQ(cache.certificateOwner("1234567890123456789012345678901234567890"), 101u);
-    EXPECT_EQ(cache.certificateOwner("6"), 0u);
+    CertificateOwners& owners = cache.certificateOwners();
+    EXPECT_EQ(owners.find("1234567890123456789012345678901234567890")->owner, 101u);
+    EXPECT_EQ(owners.find("6")->owner, 0u) << "its rows disagree";
+    EXPECT_TRUE(owners.find("7")->isRevoked);
+    EXPECT_FALSE(owners.find("8"));
 
-    const auto isAccepted = [&](const RequestSender& sender) {
-        try {
-            return logOn(device("Lab-1", "M1"), "14.0", sender);
-        } catch (const std::logic_error&) {
-            return false;
-        }
+    // Between two cycles a certificate is read again once.
+    const auto moveTo = [&](int client) {
+        database.run(QString("UPDATE ztauth_clientcertificate SET client_id = %1").arg(client));
     };
-    EXPECT_TRUE(isAccepted({.provenId = 101}));
-    EXPECT_FALSE(isAccepted({.provenId = 102, .serialNumber = "5"}));
-    EXPECT_TRUE(isAccepted({.serialNumber = "6", .machineId = "M1"})) << "no client yet";
-    EXPECT_FALSE(isAccepted({.serialNumber = "6", .machineId = "M2"}));
-
-    // Removed and added again since the certificate was looked at.
-    database.run("UPDATE public.generic_genericclient SET zephtor_id = 101 WHERE id = 12");
-    EXPECT_TRUE(isAccepted({.provenId = 102, .serialNumber = "5"}));
-
-    // Two devices of one name are a conflict to resolve, whoever they are.
-    EXPECT_NO_THROW(logOn(device("Lab-1", "M9"), "14.0", {.provenId = 102, .serialNumber = "7"}));
+    moveTo(11);
+    owners.readAgainSoon("5");
+    EXPECT_TRUE(waitFor([&] { return owners.find("5")->owner == 101; }));
+    moveTo(12);
+    owners.readAgainSoon("5");
+    owners.readAgainSoon("6");
+    EXPECT_TRUE(waitFor([&] { return owners.find("6")->owner == 102; }));
+    EXPECT_EQ(owners.find("5")->owner, 101u);
+    sync();
+    EXPECT_EQ(owners.find("5")->owner, 102u);
 }
 
 TEST(ServerCacheAlone, RefusesStrangersWithoutWaitingForADatabaseThatIsAway)

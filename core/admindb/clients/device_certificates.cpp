@@ -4,6 +4,31 @@
 
 #include <openssl/bn.h>
 
+namespace {
+
+constexpr char kRows[] =
+    "SELECT c.serial_number, gc.zephtor_id, c.usage IN (0, 1), c.revocation_date IS NOT NULL "
+    "FROM ztauth_clientcertificate c LEFT JOIN generic_genericclient gc ON gc.id = c.client_id";
+
+CertificateRows readRows(ZT::DatabaseQuery& query)
+{
+    query.exec();
+    CertificateRows rows;
+    rows.reserve(size_t(query.size()));
+    while (query.next()) {
+        const bool isDevice = query.valueBool(2);
+        const CertificateRow row{isDevice ? query.valueULongLong(1) : 0, isDevice,
+                                 query.valueBool(3)};
+        const auto [place, isNew] = rows.try_emplace(query.valueString(0).toLatin1(), row);
+        if (CertificateRow& first = place->second; !isNew)
+            first = {first.owner == row.owner ? row.owner : 0, first.isDevice || row.isDevice,
+                     first.isRevoked || row.isRevoked};
+    }
+    return rows;
+}
+
+} // namespace
+
 QByteArray decimalSerialNumber(const QSslCertificate& certificate)
 {
     const QByteArray digits = certificate.serialNumber().replace(":", "");
@@ -17,31 +42,18 @@ QByteArray decimalSerialNumber(const QSslCertificate& certificate)
     return decimal;
 }
 
-CertificateOwners dbCertificateOwners(const ZT::DatabaseConnectionPtr& connection)
+CertificateRows dbCertificateRows(const ZT::DatabaseConnectionPtr& connection)
 {
-    ZT::DatabaseQuery query(connection,
-                            "SELECT c.serial_number, gc.zephtor_id FROM ztauth_clientcertificate c "
-                            "JOIN generic_genericclient gc ON gc.id = c.client_id "
-                            "WHERE c.revocation_date IS NULL AND c.usage = 0 "
-                            "AND gc.zephtor_id IS NOT NULL");
-    query.exec();
-    CertificateOwners owners;
-    owners.reserve(size_t(query.size()));
-    while (query.next())
-        owners.insert_or_assign(query.valueString(0).toLatin1(), query.valueULongLong(1));
-    return owners;
+    ZT::DatabaseQuery query(connection, kRows);
+    return readRows(query);
 }
 
-std::vector<ucgid_t> dbCertificateOwners(const ZT::DatabaseConnectionPtr& connection,
-                                         const QByteArray& serialNumber)
+std::optional<CertificateRow> dbCertificateRow(const ZT::DatabaseConnectionPtr& connection,
+                                               const QByteArray& serialNumber)
 {
-    ZT::DatabaseQuery query(
-        connection, "SELECT gc.zephtor_id FROM ztauth_clientcertificate c "
-                    "LEFT JOIN generic_genericclient gc ON gc.id = c.client_id "
-                    "WHERE c.revocation_date IS NULL AND c.usage = 0 AND c.serial_number = ?");
+    ZT::DatabaseQuery query(connection,
+                            QLatin1String(kRows) + QLatin1String(" WHERE c.serial_number = ?"));
     query.addBindValue(QString::fromLatin1(serialNumber));
-    std::vector<ucgid_t> owners;
-    while (query.next())
-        owners.push_back(query.valueULongLong(0));
-    return owners;
+    const CertificateRows rows = readRows(query);
+    return rows.empty() ? std::nullopt : std::optional(rows.begin()->second);
 }

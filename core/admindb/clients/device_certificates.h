@@ -1,5 +1,5 @@
-// Which client each device certificate was issued to. Certificates are named by their serial number
-// in decimal.
+// What the database says about the certificates that were issued. They are named by their serial
+// number in decimal.
 #pragma once
 
 #include "runtime/db/connection.h"
@@ -7,16 +7,20 @@
 
 #include <QSslCertificate>
 
+#include <optional>
 #include <unordered_map>
-#include <vector>
 
 QByteArray decimalSerialNumber(const QSslCertificate& certificate);
 
-// Without certificates that were revoked or whose device is no client yet.
-using CertificateOwners = std::unordered_map<QByteArray, ucgid_t>;
-CertificateOwners dbCertificateOwners(const ZT::DatabaseConnectionPtr& connection);
+// Several CAs may have issued one number. It is then revoked when one of its rows is, and has an
+// owner only when they agree.
+struct CertificateRow {
+    ucgid_t owner = 0;     // 0 while its device is no client
+    bool isDevice = false; // issued to a device, natively or by MDM
+    bool isRevoked = false;
+};
+using CertificateRows = std::unordered_map<QByteArray, CertificateRow>;
 
-// As the database has it now; 0 for a device that is no client. More than one owner when several
-// CAs have issued the same number.
-std::vector<ucgid_t> dbCertificateOwners(const ZT::DatabaseConnectionPtr& connection,
-                                         const QByteArray& serialNumber);
+CertificateRows dbCertificateRows(const ZT::DatabaseConnectionPtr& connection);
+std::optional<CertificateRow> dbCertificateRow(const ZT::DatabaseConnectionPtr& connection,
+                                               const QByteArray& serialNumber);

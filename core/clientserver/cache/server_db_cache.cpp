@@ -62,11 +62,11 @@ ClientUpgradeInfo ServerDBCache::getCachedClientData(ucgid_t id) const
     return m_clientUpgrades.get()->at(id);
 }
 
-ucgid_t ServerDBCache::certificateOwner(const QByteArray& serialNumber) const
+std::optional<QString> ServerDBCache::machineIdOf(ucgid_t id) const
 {
-    const auto owners = m_certificateOwners.get();
-    const auto found = owners->find(serialNumber);
-    return found == owners->end() ? 0 : found->second;
+    const auto clients = m_clients.get();
+    const DB_User* client = findClient(*clients, id);
+    return client ? std::optional(client->unique_machine_id) : std::nullopt;
 }
 
 std::shared_ptr<const gpb_kiosk::KioskCategoryResponse> ServerDBCache::getKioskCategories() const

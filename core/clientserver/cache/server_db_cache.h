@@ -8,8 +8,8 @@
 
 #include "admindb/clients/client_rows.h"
 #include "admindb/clients/client_upgrades.h"
-#include "admindb/clients/device_certificates.h"
 #include "admindb/content/filesets.h"
+#include "clientserver/cache/certificate_owners.h"
 #include "clientserver/request_sender.h"
 #include "runtime/snapshot.h"
 #include "runtime/version.h"
@@ -38,8 +38,9 @@ public:
     // Both throw std::out_of_range when there is none.
     DB_User getAllowedUser(ucgid_t id) const;
     ClientUpgradeInfo getCachedClientData(ucgid_t id) const;
-    // Whom a certificate belongs to; 0 for a stranger. The number is decimal.
-    ucgid_t certificateOwner(const QByteArray& serialNumber) const;
+    // Without a value for an unknown client; empty for one that has never logged on.
+    std::optional<QString> machineIdOf(ucgid_t id) const;
+    CertificateOwners& certificateOwners() { return m_certificateOwners; }
 
     // Decides whether a device that describes itself as `user` is a client of ours. True completes
     // the record with what is known of the client. False leaves the record as it is, except for the
@@ -138,7 +139,7 @@ private:
 
     Snapshot<CachedClients> m_clients;
     Snapshot<std::unordered_set<QString>> m_itemNames; // of the model: groups and others as well
-    Snapshot<CertificateOwners> m_certificateOwners;
+    CertificateOwners m_certificateOwners;
     Snapshot<ClientUpgrades> m_clientUpgrades;
     Snapshot<gpb_kiosk::KioskCategoryResponse> m_kioskCategories;
     Snapshot<gpb_client::KioskFilesetInfoList> m_kioskDownloadCounts;

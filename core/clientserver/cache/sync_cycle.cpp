@@ -169,9 +169,9 @@ void ServerDBCache::writeCollected(const ZT::DatabaseConnectionPtr& connection)
 void ServerDBCache::readClients(const ZT::DatabaseConnectionPtr& connection)
 {
     auto counts = dbUsersStatusGetKioskDownloadCounts(connection);
-    auto owners = dbCertificateOwners(connection);
+    auto owners = dbCertificateRows(connection);
     m_itemNames.set(dbItemNames(connection));
     m_clients.set(dbUsersGetUserCachedInfo(connection));
-    m_certificateOwners.set(std::move(owners));
+    m_certificateOwners.replace(std::move(owners));
     m_kioskDownloadCounts.set(std::move(counts));
 }

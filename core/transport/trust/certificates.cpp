@@ -173,6 +173,11 @@ const QStringList& natsCertificateHostNames()
     return names;
 }
 
+const QString& boosterHostName()
+{
+    return natsCertificateHostNames().first();
+}
+
 bool certificateNamesServiceHost(const QSslCertificate& certificate)
 {
     const QStringList names = certificate.subjectAlternativeNames().values(QSsl::DnsEntry);

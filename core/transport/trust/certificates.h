@@ -50,6 +50,7 @@ bool hasSubjectAlternativeNames(const QSslCertificate& certificate);
 // The names under which boosters and clients know the message bus: the settings "booster_hostname"
 // and "client_hostname" of the group "NATS", read once a process.
 const QStringList& natsCertificateHostNames();
+const QString& boosterHostName();
 // Whether one of the certificate's DNS names is among them, letter for letter, or it has none at
 // all.
 bool certificateNamesServiceHost(const QSslCertificate& certificate);

@@ -1,0 +1,52 @@
+// For a line that a peer can cause as often as it likes: a few are written in each interval, the
+// others only at debug level, and the next one that is written tells how many those were.
+//
+//     static LogThrottle throttle;
+//     throttle.log(kLogFatal, "Request of %1 refused", peer);
+#pragma once
+
+#include "runtime/log.h"
+
+#include <chrono>
+#include <mutex>
+
+class LogThrottle {
+public:
+    // Any thread may call.
+    template <typename... Values>
+    void log(int level, const char* pattern, const Values&... values)
+    {
+        const int leftOut = admit();
+        if (leftOut <= 0)
+            logMessage(leftOut == 0 ? level : kLogDebug, pattern, values...);
+        else
+            logMessage(level, "%1 (%2 more since the last report)", fillText(pattern, values...),
+                       leftOut);
+    }
+
+private:
+    using Clock = std::chrono::steady_clock;
+    static constexpr std::chrono::seconds kInterval{10};
+    static constexpr int kLinesPerInterval = 10;
+
+    // How many were left out before this line; -1 when it is left out itself.
+    int admit()
+    {
+        const std::lock_guard lock(m_mutex);
+        if (const Clock::time_point now = Clock::now(); now >= m_intervalEnd) {
+            m_intervalEnd = now + kInterval;
+            m_written = 0;
+        }
+        if (m_written == kLinesPerInterval) {
+            ++m_leftOut;
+            return -1;
+        }
+        ++m_written;
+        return std::exchange(m_leftOut, 0);
+    }
+
+    std::mutex m_mutex;
+    Clock::time_point m_intervalEnd;
+    int m_written = 0;
+    int m_leftOut = 0;
+};
