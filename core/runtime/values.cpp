@@ -61,3 +61,13 @@ VariantKind variantKind(const QVariant& value)
         return VariantKind::Other;
     }
 }
+
+int registerTwoDecimalDoubleType()
+{
+    return qRegisterMetaType<TwoDecimalDouble>();
+}
+
+double toTwoDecimalDouble(const QVariant& value)
+{
+    return value.value<TwoDecimalDouble>().value;
+}

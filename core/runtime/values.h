@@ -30,6 +30,9 @@ struct TwoDecimalDouble {
     bool operator==(const TwoDecimalDouble&) const = default;
 };
 Q_DECLARE_METATYPE(TwoDecimalDouble)
+int registerTwoDecimalDoubleType(); // its id
+// 0 for a variant that doesn't convert to that type.
+double toTwoDecimalDouble(const QVariant& value);
 
 constexpr qint64 packInt32Pair(qint32 low, qint32 high)
 {

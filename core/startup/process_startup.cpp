@@ -2,6 +2,7 @@
 
 #include "inventory/value_types.h"
 #include "proto/messages.h"
+#include "rest/hash_tagged_json_query.h"
 #include "runtime/ids.h"
 #include "runtime/log.h"
 #include "runtime/process/action_dispatcher.h"
@@ -29,6 +30,8 @@ void registerSharedTypes()
 {
     qRegisterMetaType<QList<ucgid_t>>();
     QMetaType::registerConverter<QList<ucgid_t>, QVariantList>(toVariants);
+    qRegisterMetaType<HashTaggedJsonQuery>();
+    qRegisterMetaType<UniqueJsonQueries>("UniqueJsonQueries");
     registerInventoryValueTypes();
     qRegisterMetaType<Action>("Action");
     qRegisterMetaType<QByteArray>("msg::Subject");

@@ -259,6 +259,17 @@ QString deviceModelIcon(const QString& deviceModel)
     return QStringLiteral(":/iOS_Generic_Icon.svg");
 }
 
+quint8 macOSPlatformCode(quint32 major, quint32 minor)
+{
+    if (major == 10 && minor >= 5 && minor <= 16)
+        return "cfhmnyEsevkr"[minor - 5];
+    if (major >= 11 && major <= 15)
+        return "rt123"[major - 11];
+    if (major == 26 || major == 27)
+        return "45"[major - 26];
+    return kAnyMacPlatform;
+}
+
 quint8 windowsPlatformCodeForVersion(quint32 major, quint32 minor, bool isServer,
                                      const QString& productName)
 {

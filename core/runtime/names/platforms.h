@@ -41,6 +41,8 @@ constexpr quint8 kIntelMacPlatform = 'i';
 constexpr quint8 kPpcMacPlatform = 'X';
 constexpr quint8 kSiliconMacPlatform = 'l';
 constexpr quint8 kAnyWindowsPlatform = 'W';
+constexpr quint8 kWindowsBoosterPlatform = 'w';
+constexpr quint8 kIosPlatform = 'o';
 constexpr quint8 kLinuxPlatform = 'L';
 constexpr quint8 kAndroidPlatform = 'Y';
 constexpr quint8 kChromeOsPlatform = 'A';
@@ -79,6 +81,8 @@ QString platformNameWithVersion(quint8 code, quint32 version);
 QString platformIcon(quint8 code);
 QString deviceModelIcon(const QString& deviceModel);
 
+// kAnyMacPlatform for a version without a code of its own.
+quint8 macOSPlatformCode(quint32 major, quint32 minor);
 quint8 windowsPlatformCodeForVersion(quint32 major, quint32 minor, bool isServer,
                                      const QString& productName);
 // "major.minor" as the running system tells it; empty for a code that isn't Windows.
