@@ -22,6 +22,7 @@ target_link_options(PkgConfig::OPENSSL INTERFACE
 
 pkg_check_modules(LIBPQ REQUIRED IMPORTED_TARGET libpq)
 pkg_check_modules(LIBACL REQUIRED IMPORTED_TARGET libacl)
+pkg_check_modules(LIBLDAP REQUIRED ldap lber)
 
 # The CMake package of nats.c names a static library that isn't shipped; the header and the
 # shared library are all that is needed.
