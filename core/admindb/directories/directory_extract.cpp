@@ -1,0 +1,63 @@
+#include "admindb/directories/directory_extract.h"
+
+#include "runtime/db/cursor.h"
+
+#include "zephtor/zt_gpb/ZTServerMessages.pb.h"
+
+void DB_LDAPExtract::getAll(const ZT::DatabaseConnectionPtr& connection,
+                            gpb_server::LDAPExtractResponse* response)
+{
+    ZT::logFailure(
+        [&] {
+            ZT::DatabaseChunkedSelect rows(
+                connection, "SELECT id, server_id, parent_id, original_id, dn, rdn, uid_part, "
+                            "pretty_name, type, flags, last_modified_date FROM admin.ldap_extract");
+            while (rows.next()) {
+                gpb_server::LDAPExtract& entry = *response->add_extract();
+                entry.set_id(rows.valueUInt(0));
+                entry.set_serverid(rows.valueUInt(1));
+                entry.set_parentid(rows.valueUInt(2));
+                entry.set_originalid(rows.valueUInt(3));
+                entry.set_dn(rows.valueStdString(4));
+                entry.set_rdn(rows.valueStdString(5));
+                entry.set_uidpart(rows.valueStdString(6));
+                entry.set_prettyname(rows.valueStdString(7));
+                if (const int type = rows.valueInt(8); gpb_server::LDAPExtractType_IsValid(type))
+                    entry.set_type(gpb_server::LDAPExtractType(type));
+                entry.set_flags(rows.valueUInt(9));
+                entry.set_lastmodifieddate(rows.valueUInt(10));
+            }
+        },
+        "DB_LDAPExtract::getAll() error while fetching all records, reason = %1");
+}
+
+std::vector<ZT::LDAPExtractInformation>
+DB_LDAPExtract::getAllInformation(const ZT::DatabaseConnectionPtr& connection)
+{
+    return ZT::logFailure(
+        [&] {
+            ZT::DatabaseChunkedSelect rows(
+                connection, "SELECT id, parent_id, flags, type, original_id, dn, uid_part, "
+                            "pretty_name FROM admin.ldap_extract ORDER BY id");
+            std::vector<ZT::LDAPExtractInformation> entries;
+            while (rows.next())
+                entries.push_back({rows.valueUInt(0), rows.valueUInt(1), rows.valueUInt(2),
+                                   rows.valueUInt(3), rows.valueUInt(4), rows.valueString(5),
+                                   rows.valueString(6), rows.valueString(7)});
+            return entries;
+        },
+        "DB_LDAPExtract::getAllInformation() error while fetching all records, reason = %1");
+}
+
+void DB_LDAPExtract::deleteRowsOfRemovedServers(const ZT::DatabaseConnectionPtr& connection,
+                                                const QList<qint64>& keptServerIds, bool mainTable)
+{
+    if (keptServerIds.isEmpty())
+        return;
+    ZT::DatabaseQuery query(connection,
+                            fillText("DELETE FROM admin.%1 WHERE server_id <> ALL(?::bigint[])",
+                                     mainTable ? "ldap_extract" : "ldap_extract_tmp"));
+    query.bindValues(ZT::idArray(keptServerIds));
+    ZT::logFailure([&] { query.exec(); },
+                   "DB_LDAPExtract::deleteRowsOfRemovedServers() error, reason = %1");
+}

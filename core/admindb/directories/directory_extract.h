@@ -1,0 +1,41 @@
+// What has been read from the directory servers: a tree of entries for each.
+#pragma once
+
+#include "runtime/db/connection.h"
+
+#include <vector>
+
+namespace gpb_server {
+class LDAPExtractResponse;
+}
+
+namespace ZT {
+
+struct LDAPExtractInformation {
+    static constexpr quint32 kOrphan = 4; // a flag: it is in the directory no more
+
+    quint32 id = 0;
+    quint32 parent_id = 0;
+    quint32 flags = 0;
+    quint32 type = 0;        // gpb_server::LDAPExtractType
+    quint32 original_id = 0; // of a clone: the entry that it copies
+    QString dn;
+    QString uid_part;
+    QString pretty_name;
+};
+
+} // namespace ZT
+
+class DB_LDAPExtract {
+public:
+    // For consoles; appends to what the response has.
+    static void getAll(const ZT::DatabaseConnectionPtr& connection,
+                       gpb_server::LDAPExtractResponse* response);
+    // For smart groups, in the order of the ids.
+    static std::vector<ZT::LDAPExtractInformation>
+    getAllInformation(const ZT::DatabaseConnectionPtr& connection);
+
+    // From admin.ldap_extract, or else from the working table. Does nothing when no server is kept.
+    static void deleteRowsOfRemovedServers(const ZT::DatabaseConnectionPtr& connection,
+                                           const QList<qint64>& keptServerIds, bool mainTable);
+};

@@ -1,0 +1,305 @@
+#include "directory/extract_table.h"
+
+#include "directory/ldap_error.h"
+#include "runtime/clock.h"
+#include "runtime/db/fast_copy.h"
+
+#include <ldap.h>
+
+using Type = LDAPExtractionType;
+
+namespace {
+
+// "cn=alice" is called "Alice".
+QString nameFromRdn(const QString& rdn)
+{
+    const QString value = rdn.mid(rdn.indexOf(QLatin1Char('=')) + 1);
+    return value.left(1).toUpper() + value.mid(1);
+}
+
+} // namespace
+
+const char* stringForLDAPType(Type type)
+{
+    constexpr const char* kNames[] = {"Group", "User",   "Computer",
+                                      "Clone", "Domain", "Group Clone"};
+    const size_t index = size_t(type) - 1;
+    return index < std::size(kNames) ? kNames[index] : "Unknown (update stringForLDAPType)";
+}
+
+ExtractTable::ExtractTable(const ZT::DatabaseConnectionPtr& connection, qint64 serverId,
+                           const QString& baseDN)
+    : m_connection(connection), m_serverId(serverId), m_baseDN(baseDN), m_base(baseDN)
+{
+    if (!m_base.isValid())
+        throw ldap_error(m_base.error(), "ldap_str2dn (search base)");
+    load();
+}
+
+void ExtractTable::load()
+{
+    ZT::DatabaseQuery query(m_connection,
+                            "SELECT id, parent_id, original_id, type, dn, rdn, uid_part, "
+                            "pretty_name, flags, disappeared_times_count "
+                            "FROM admin.ldap_extract_tmp WHERE server_id = ?");
+    query.bindValues(m_serverId);
+    while (query.next()) {
+        const QString prettyName = query.valueString(7);
+        add({.id = query.valueLongLong(0),
+             .parentId = query.valueLongLong(1),
+             .originalId = query.valueLongLong(2),
+             .type = Type(query.valueInt(3)),
+             .dn = query.valueString(4),
+             .rdn = query.valueString(5),
+             .uidPart = query.valueString(6),
+             .prettyName = prettyName,
+             .storedPrettyName = prettyName,
+             .flags = query.valueInt(8),
+             .hasDisappeared = query.valueInt(9) != 0});
+    }
+}
+
+ExtractTable::Row& ExtractTable::add(Row row)
+{
+    if (row.id == 0)
+        row.id = -++m_newRows;
+    Row& added = m_rows.emplace_back(std::move(row));
+    if (added.isClone())
+        m_clones.insert({added.parentId, added.originalId}, &added);
+    else
+        m_byStoredDN.insert(added.dn, &added);
+    return added;
+}
+
+// A name has one row in an extraction, of the type that it was first met with.
+ExtractTable::Row& ExtractTable::findOrCreate(qint64 parentId, const QString& dn,
+                                              const QString& rdn, Type type, const QString& uidPart)
+{
+    Row* stored = nullptr;
+    for (auto [it, end] = std::as_const(m_byStoredDN).equal_range(dn); it != end; ++it) {
+        Row* const row = *it;
+        if (row->isSeen)
+            return *row;
+        if (row->parentId == parentId && row->type == type)
+            stored = row;
+    }
+    Row& row = stored ? *stored : add({.parentId = parentId, .type = type, .dn = dn, .rdn = rdn});
+    row.isSeen = true;
+    row.hasNewUidPart = row.uidPart != uidPart;
+    row.uidPart = uidPart;
+    return row;
+}
+
+void ExtractTable::mergeObject(const QString& dn, Type type, const QString& uidPart,
+                               const QString& prettyName)
+{
+    const DistinguishedName name(dn);
+    if (!name.isValid()) {
+        logMessage(kLogFatal, "failure to call ldap_str2dn on %1, error: %2 (%3)", dn, name.error(),
+                   ldap_err2string(name.error()));
+        return;
+    }
+    if (!name.endsWith(m_base)) {
+        logMessage(kLogFatal,
+                   "mergeExtractionIntoDatabaseForServer: unable to find the baseDN (%1) within "
+                   "the fullDN (%2), so doing nothing",
+                   m_baseDN, dn);
+        return;
+    }
+
+    const QStringList& levels = name.levels();
+    Row* row = &findOrCreate(0, m_baseDN, {}, Type::Domain, {});
+    for (qsizetype n = levels.size() - m_base.levels().size() - 1; n >= 0; --n) {
+        row = &findOrCreate(row->id, levels[n] + QLatin1Char(',') + row->dn, levels[n],
+                            n == 0 ? type : Type::Group, n == 0 ? uidPart : QString());
+    }
+    const QString pretty = prettyName.isEmpty() ? nameFromRdn(levels.value(0)) : prettyName;
+    if (!pretty.isEmpty())
+        row->prettyName = pretty;
+    m_bySpelling.insert(dn, row);
+    m_byKey.clear();
+}
+
+// A row that this extraction has seen comes before an orphan of the same name.
+const ExtractTable::Row* ExtractTable::find(const QString& dn)
+{
+    if (const Row* row = m_bySpelling.value(dn))
+        return row;
+    const DistinguishedName name(dn);
+    if (!name.isValid())
+        return nullptr;
+    if (m_byKey.isEmpty()) {
+        for (const Row& row : m_rows) {
+            if (row.isClone())
+                continue;
+            // Below an empty base the stored names end in a comma.
+            const DistinguishedName stored(m_baseDN.isEmpty() && row.dn.endsWith(QLatin1Char(','))
+                                               ? row.dn.chopped(1)
+                                               : row.dn);
+            if (!stored.isValid())
+                continue;
+            const Row*& known = m_byKey[stored.key()];
+            if (!known || (row.isSeen && !known->isSeen))
+                known = &row;
+        }
+    }
+    return m_byKey.value(name.key());
+}
+
+void ExtractTable::mergeMembers(const QString& groupDN, const QStringList& memberDNs)
+{
+    if (memberDNs.isEmpty())
+        return;
+    const Row* const group = find(groupDN);
+    for (const QString& memberDN : memberDNs) {
+        const Row* const member = find(memberDN);
+        if (!group || !member || !group->isSeen || !member->isSeen)
+            logMessage(kLogWarn, "[%1] no data in cache for (%2) and (%3)",
+                       "findExtractRecordWithServerDNParentMember", groupDN, memberDN);
+        if (!group || !member)
+            continue;
+        Row* clone = m_clones.value({group->id, member->id});
+        if (!clone) {
+            clone = &add({.parentId = group->id,
+                          .originalId = member->id,
+                          .type = member->type == Type::Group ? Type::GroupClone : Type::Clone});
+        }
+        clone->isSeen = true;
+    }
+}
+
+void ExtractTable::removeDollarFromPrettyNameForComputers()
+{
+    for (Row& row : m_rows) {
+        if (row.isSeen && row.type == Type::Computer && row.prettyName.endsWith(QLatin1Char('$')))
+            row.prettyName.chop(1);
+    }
+}
+
+qint64 ExtractTable::reportLDAPOrphans() const
+{
+    const qint64 count = std::ranges::count(m_rows, false, &Row::isSeen);
+    if (count == 0 || !isLogLevelEnabled(kLogDebug))
+        return count;
+    QHash<qint64, QString> rdns;
+    for (const Row& row : m_rows)
+        rdns.insert(row.id, row.rdn);
+    for (const Row& row : m_rows) {
+        if (row.isSeen)
+            continue;
+        if (row.isClone())
+            logMessage(kLogDebug, "LDAP ORPHAN (clone) id=%1, originalID=%2 (%3), parent=%4 (%5)",
+                       row.id, row.originalId, rdns.value(row.originalId), row.parentId,
+                       rdns.value(row.parentId));
+        else
+            logMessage(kLogDebug, "LDAP ORPHAN: id=%1, rdn=%2, dn=%3, parent=%4, type=%5", row.id,
+                       row.rdn, row.dn, row.parentId, stringForLDAPType(row.type));
+    }
+    return count;
+}
+
+void ExtractTable::write()
+{
+    updateChangedRows();
+    insertNewRows();
+}
+
+void ExtractTable::insertNewRows()
+{
+    if (m_newRows == 0)
+        return;
+    ZT::DatabaseQuery draw(
+        m_connection, "SELECT nextval('admin.ldap_extract_tmp_id_seq') FROM generate_series(1, ?)");
+    draw.bindValues(m_newRows);
+    std::vector<qint64> drawn;
+    while (draw.next())
+        drawn.push_back(draw.valueLongLong(0));
+    const auto stored = [&](qint64 id) { return id < 0 ? drawn.at(size_t(-id - 1)) : id; };
+
+    constexpr auto null = std::nullopt;
+    const qint64 now = currentTime();
+    ZT::CopyRows rows;
+    for (const Row& row : m_rows) {
+        if (row.id > 0)
+            continue;
+        const qint64 id = stored(row.id), parentId = stored(row.parentId);
+        if (row.isClone()) {
+            rows.add(id, m_serverId, parentId, stored(row.originalId), int(row.type), now, null,
+                     null, null, null);
+            logMessage(kLogTrace, "added LDAP clone id=%1, originalID=%2, parent=%3, type=%4", id,
+                       stored(row.originalId), parentId, stringForLDAPType(row.type));
+        } else {
+            rows.add(id, m_serverId, parentId, null, int(row.type), now, row.dn, row.rdn,
+                     row.uidPart, row.prettyName.isEmpty() ? null : std::optional(row.prettyName));
+            logMessage(kLogTrace, "added LDAP rdn=%1, dn=%2, parent=%3, type=%4, uidPart=%5",
+                       row.rdn, row.dn, parentId, stringForLDAPType(row.type), row.uidPart);
+        }
+    }
+    databaseFastCopy(m_connection,
+                     "admin.ldap_extract_tmp (id, server_id, parent_id, original_id, type, "
+                     "last_modified_date, dn, rdn, uid_part, pretty_name)",
+                     {rows.text()});
+}
+
+void ExtractTable::updateChangedRows()
+{
+    const qint64 now = currentTime();
+    std::vector<qint64> ids, allFlags, dates;
+    QStringList uidParts, prettyNames;
+    for (const Row& row : m_rows) {
+        const int flags = row.isSeen ? row.flags & ~kExtractOrphaned : row.flags | kExtractOrphaned;
+        const bool isModified = flags != row.flags || row.hasNewUidPart;
+        if (row.id < 0 || (!isModified && row.prettyName == row.storedPrettyName))
+            continue;
+        ids.push_back(row.id);
+        allFlags.push_back(flags);
+        dates.push_back(isModified ? now : 0);
+        uidParts.append(row.uidPart);
+        prettyNames.append(row.prettyName);
+        logMessage(kLogTrace, "updated LDAP id=%1 (%2), rdn=%3, dn=%4, parent=%5, uidPart=%6",
+                   row.id, stringForLDAPType(row.type), row.rdn, row.dn, row.parentId, row.uidPart);
+    }
+    if (ids.empty())
+        return;
+    ZT::DatabaseQuery update(
+        m_connection, "UPDATE admin.ldap_extract_tmp t SET flags = c.flags, "
+                      "last_modified_date = COALESCE(NULLIF(c.date, 0), t.last_modified_date), "
+                      "uid_part = CASE WHEN t.original_id IS NULL THEN c.uid_part END, "
+                      "pretty_name = NULLIF(c.pretty_name, '') "
+                      "FROM unnest(?::bigint[], ?::integer[], ?::bigint[], ?::text[], ?::text[]) "
+                      "AS c (id, flags, date, uid_part, pretty_name) WHERE t.id = c.id");
+    update.bindValues(ZT::idArray(ids), ZT::idArray(allFlags), ZT::idArray(dates),
+                      ZT::textArray(uidParts), ZT::textArray(prettyNames));
+    update.exec();
+}
+
+void ExtractTable::updateDisappearedCounts()
+{
+    std::vector<qint64> gone, back;
+    for (const Row& row : m_rows) {
+        if (!row.isSeen)
+            gone.push_back(row.id);
+        else if (row.hasDisappeared)
+            back.push_back(row.id);
+    }
+    const auto set = [&](const char* count, const std::vector<qint64>& ids) {
+        if (ids.empty())
+            return;
+        ZT::DatabaseQuery update(
+            m_connection, fillText("UPDATE admin.ldap_extract_tmp SET "
+                                   "disappeared_times_count = %1 WHERE id = ANY(?::bigint[])",
+                                   count));
+        update.bindValues(ZT::idArray(ids));
+        update.exec();
+    };
+    set("disappeared_times_count + 1", gone);
+    set("0", back);
+}
+
+void deleteAllLDAPOrphans(const ZT::DatabaseConnectionPtr& connection, qint64 serverId)
+{
+    ZT::DatabaseQuery query(
+        connection, "DELETE FROM admin.ldap_extract_tmp WHERE (flags & ?) <> 0 AND server_id = ?");
+    query.bindValues(kExtractOrphaned, serverId);
+    ZT::logFailure([&] { query.exec(); }, "deleteAllLDAPOrphans: error reason = %1");
+}

@@ -1,0 +1,331 @@
+#include "directory/ldap_connection.h"
+
+#include "runtime/log.h"
+#include "runtime/paths.h"
+#include "runtime/process/process_executor.h"
+
+#include "zephtor/zt_gpb/ZTServerMessages.pb.h"
+
+#include <ldap.h>
+
+namespace {
+
+// Ten million entries: a server that has more to send will never end.
+constexpr int kMaxPages = 10000;
+// One entry is one message; a group of a million members still fits.
+constexpr ber_len_t kMaxMessageSize = 256 << 20;
+
+void check(int resultCode, const char* call,
+           std::source_location where = std::source_location::current())
+{
+    if (resultCode != LDAP_SUCCESS)
+        throw ldap_error(resultCode, call, where);
+}
+
+#define SET_OPTION(option, value)                                                                  \
+    check(ldap_set_option(m_handle, option, value), "ldap_set_option (" #option ")")
+
+// Points into `bytes`.
+berval viewOf(QByteArray& bytes)
+{
+    return {ber_len_t(bytes.size()), bytes.data()};
+}
+
+// Up to a zero byte, which the database can't hold.
+QString textOf(const berval& value)
+{
+    return QString::fromUtf8(value.bv_val, qsizetype(qstrnlen(value.bv_val, value.bv_len)));
+}
+
+// The library bounds the TLS handshake only of a connection that was made asynchronously, but of
+// those it tries no more than the first address of a name. This runs once the connection stands.
+int onConnected(LDAP* handle, Sockbuf* socket, LDAPURLDesc*, sockaddr*, ldap_conncb*)
+{
+    ldap_set_option(handle, LDAP_OPT_CONNECT_ASYNC, LDAP_OPT_ON);
+    ber_sockbuf_ctrl(socket, LBER_SB_OPT_SET_NONBLOCK, LBER_OPT_ON);
+    ber_len_t maxSize = kMaxMessageSize;
+    ber_sockbuf_ctrl(socket, LBER_SB_OPT_SET_MAX_INCOMING, &maxSize);
+    return 0;
+}
+
+ldap_conncb connectCallbacks{onConnected, [](LDAP*, Sockbuf*, ldap_conncb*) {}, nullptr};
+
+// Referrals aren't followed; should the library try all the same, nobody else gets the password.
+int rebinderFunction(LDAP*, const char* url, ber_tag_t request, ber_int_t messageId, void*)
+{
+    logMessage(kLogInfo, "LDAPConnection::rebinderFunction url:%1 request:%2 msgid:%3", url,
+               request, messageId);
+    return LDAP_SUCCESS;
+}
+
+// What the library's own configuration file says.
+QByteArray libraryDefault(int option)
+{
+    char* value = nullptr;
+    ldap_get_option(nullptr, option, &value);
+    const QByteArray copy(value);
+    ldap_memfree(value);
+    return copy;
+}
+
+LDAPEntry parseEntry(LDAP* handle, LDAPMessage* message)
+{
+    BerElement* position = nullptr;
+    const auto release = qScopeGuard([&] { ber_free(position, 0); });
+    berval dn;
+    check(ldap_get_dn_ber(handle, message, &position, &dn), "ldap_get_dn");
+    LDAPEntry entry{textOf(dn), {}};
+    for (;;) {
+        berval name;
+        berval* values = nullptr;
+        check(ldap_get_attribute_ber(handle, message, position, &name, &values),
+              "ldap_get_attribute");
+        if (!name.bv_val)
+            return entry;
+        QStringList texts;
+        for (const berval* value = values; value && value->bv_val; ++value) {
+            if (QString text = textOf(*value); !text.isEmpty())
+                texts.append(std::move(text));
+        }
+        ber_memfree(values);
+        if (!texts.isEmpty())
+            entry.attributes[textOf(name)].append(std::move(texts));
+    }
+}
+
+// What asks for the page after this one; empty after the last. Throws when the search has failed.
+QByteArray cookieOfPage(LDAP* handle, LDAPMessage* page, const char* call)
+{
+    int resultCode = LDAP_OTHER;
+    LDAPControl** controls = nullptr;
+    const auto release = qScopeGuard([&] { ldap_controls_free(controls); });
+    check(ldap_parse_result(handle, page, &resultCode, nullptr, nullptr, nullptr, &controls, 0),
+          call);
+    if (resultCode != LDAP_PARTIAL_RESULTS) // all that this server has, and a hint at others
+        check(resultCode, call);
+
+    LDAPControl* const control = ldap_control_find(LDAP_CONTROL_PAGEDRESULTS, controls, nullptr);
+    if (!control)
+        return {};
+    ber_int_t estimate = 0;
+    berval cookie{};
+    check(ldap_parse_pageresponse_control(handle, control, &estimate, &cookie), call);
+    const QByteArray copy(cookie.bv_val, qsizetype(cookie.bv_len));
+    ber_memfree(cookie.bv_val);
+    return copy;
+}
+
+} // namespace
+
+QStringList allValues(const KeyValues& attributes, const QString& name)
+{
+    const auto found = attributes.find(name);
+    return found == attributes.end() ? QStringList() : found->second;
+}
+
+QString firstValue(const KeyValues& attributes, const QString& name)
+{
+    return allValues(attributes, name).value(0);
+}
+
+LDAPConnection::LDAPConnection(const DB_LDAPServer& server, LDAPTimeouts timeouts)
+    : m_server(server), m_timeouts(timeouts)
+{}
+
+LDAPConnection::~LDAPConnection()
+{
+    if (m_handle)
+        ldap_unbind_ext_s(m_handle, nullptr, nullptr);
+}
+
+void LDAPConnection::init()
+{
+    if (m_handle)
+        return;
+    bool hasLevel = false;
+    const int level = qEnvironmentVariableIntValue("LDAP_LOG_LEVEL", &hasLevel);
+    if (hasLevel)
+        ldap_set_option(nullptr, LDAP_OPT_DEBUG_LEVEL, &level);
+
+    const bool isBareIPv6 = m_server.host.count(':') > 1 && !m_server.host.startsWith('[');
+    const QString uri = fillText(isBareIPv6 ? "%1://[%2]:%3" : "%1://%2:%3",
+                                 m_server.protocol == gpb_server::LDAPS ? "ldaps" : "ldap",
+                                 m_server.host, m_server.port);
+    const int result = ldap_initialize(&m_handle, uri.toUtf8());
+    logMessage(kLogInfo, "LDAPConnection::init connection to %1:%2, protocol is %3", m_server.host,
+               m_server.port, ldapConnectionTypeName(m_server.protocol));
+    check(result, "cannot connect with server");
+
+    const timeval network{m_timeouts.network.count(), 0}, answer{m_timeouts.answer.count(), 0};
+    SET_OPTION(LDAP_OPT_NETWORK_TIMEOUT, &network);
+    SET_OPTION(LDAP_OPT_TIMEOUT, &answer);
+    SET_OPTION(LDAP_OPT_CONNECT_CB, &connectCallbacks);
+    SET_OPTION(LDAP_OPT_RESTART, LDAP_OPT_ON); // the end of a child process interrupts no wait
+}
+
+// All of it on the handle: the library reads its global trust only once in a process, and a new
+// context inherits none of it.
+void LDAPConnection::setUpTls()
+{
+    const bool verifies = m_server.server_cert_check != gpb_server::CHECK_NONE;
+    if (verifies) {
+        QByteArray file = QFile::encodeName(caCertificatePath());
+        if (file.isEmpty()) {
+            file = libraryDefault(LDAP_OPT_X_TLS_CACERTFILE);
+            if (const QByteArray folder = libraryDefault(LDAP_OPT_X_TLS_CACERTDIR); folder.size())
+                SET_OPTION(LDAP_OPT_X_TLS_CACERTDIR, folder.constData());
+        }
+        if (!file.isEmpty())
+            SET_OPTION(LDAP_OPT_X_TLS_CACERTFILE, file.constData());
+    }
+    const int demand = verifies ? LDAP_OPT_X_TLS_DEMAND : LDAP_OPT_X_TLS_ALLOW;
+    SET_OPTION(LDAP_OPT_X_TLS_REQUIRE_CERT, &demand);
+    const int isServer = 0;
+    SET_OPTION(LDAP_OPT_X_TLS_NEWCTX, &isServer);
+}
+
+void LDAPConnection::authenticate(const QString& userName, const QString& password)
+{
+    init();
+    const int version = LDAP_VERSION3;
+    SET_OPTION(LDAP_OPT_PROTOCOL_VERSION, &version);
+    SET_OPTION(LDAP_OPT_REFERRALS, LDAP_OPT_OFF);
+    check(ldap_set_rebind_proc(m_handle, rebinderFunction, this), "ldap_set_rebind_proc");
+    if (m_server.protocol != gpb_server::LDAP)
+        setUpTls();
+    if (m_server.protocol == gpb_server::STARTTLS)
+        check(ldap_start_tls_s(m_handle, nullptr, nullptr), "ldap_start_tls_s");
+
+    QByteArray secret = userName.isEmpty() ? QByteArray() : password.toUtf8();
+    berval credentials = viewOf(secret);
+    check(ldap_sasl_bind_s(m_handle, userName.toUtf8(), LDAP_SASL_SIMPLE, &credentials, nullptr,
+                           nullptr, nullptr),
+          userName.isEmpty() ? "ldap_simple_bind_s (anonymous)"
+                             : "ldap_simple_bind_s (simple w/user + password)");
+    m_authenticated = true;
+
+    // Shows that the session answers searches; nobody needs the values.
+    readEntry("findDnsHostName", {}, "(objectclass=top)",
+              {"dnsHostName", "supportedLDAPVersion", "defaultNamingContext",
+               "configurationNamingContext", "domainFunctionality", "forestFunctionality",
+               "dsServiceName", "ldapServiceName", "rootDomainNamingContext", "serverName",
+               "supportedSASLMechanisms"});
+}
+
+KeyValues LDAPConnection::findRootDN()
+{
+    KeyValues root = readEntry("find root dn", {}, "(objectclass=top)",
+                               {"namingContexts", "supportedLDAPVersion", "vendorName"});
+    if (root.contains("namingContexts"))
+        m_searchBase = firstValue(root, "namingContexts");
+    return root;
+}
+
+KeyValues LDAPConnection::findBaseDN(const QString& dn)
+{
+    return readEntry("find base dn", dn, "(objectclass=*)",
+                     {"distinguishedName", "cn", "dc", "objectClass"});
+}
+
+KeyValues LDAPConnection::readEntry(const char* name, const QString& dn, const char* filter,
+                                    const QStringList& attributes)
+{
+    KeyValues found;
+    search({name, dn, LDAPSearch::BaseOnly, filter, attributes}, [&](LDAPEntry&& entry) {
+        if (found.empty())
+            found = std::move(entry.attributes);
+    });
+    return found;
+}
+
+// Gives the id of the message.
+int LDAPConnection::requestPage(const LDAPSearch& search, QByteArray cookie)
+{
+    QByteArrayList names;
+    for (const QString& attribute : search.attributes)
+        names.append(attribute.toUtf8());
+    std::vector<char*> attributes;
+    for (QByteArray& name : names)
+        attributes.push_back(name.data());
+    attributes.push_back(nullptr);
+
+    LDAPControl* controls[2] = {};
+    const auto release = qScopeGuard([&] { ldap_control_free(controls[0]); });
+    if (search.pageSize > 0) {
+        berval position = viewOf(cookie);
+        check(ldap_create_page_control(m_handle, search.pageSize, &position, true, &controls[0]),
+              "ldap_create_page_control");
+    }
+    int messageId = 0;
+    check(ldap_search_ext(
+              m_handle, search.base.toUtf8(),
+              search.scope == LDAPSearch::Subtree ? LDAP_SCOPE_SUBTREE : LDAP_SCOPE_BASE,
+              search.filter.toUtf8(), attributes.data(), false, controls[0] ? controls : nullptr,
+              nullptr, nullptr, LDAP_NO_LIMIT, &messageId),
+          search.name);
+    return messageId;
+}
+
+qint64 LDAPConnection::search(const LDAPSearch& search,
+                              const std::function<void(LDAPEntry&&)>& handler)
+{
+    if (!m_authenticated) {
+        throw ldap_error(
+            "the ldap connection isn't authenticated with the server yet (use authenticate())");
+    }
+    qint64 total = 0;
+    int messageId = requestPage(search, {});
+    for (int pages = 1; pages <= kMaxPages; ++pages) {
+        LDAPMessage* page = nullptr;
+        const auto release = qScopeGuard([&] { ldap_msgfree(page); });
+        // Without a time of its own it waits for LDAP_OPT_TIMEOUT.
+        if (const int type = ldap_result(m_handle, messageId, LDAP_MSG_ALL, nullptr, &page);
+            type <= 0) {
+            int resultCode = LDAP_TIMEOUT;
+            if (type < 0)
+                ldap_get_option(m_handle, LDAP_OPT_RESULT_CODE, &resultCode);
+            throw ldap_error(resultCode, search.name);
+        }
+        const QByteArray cookie = cookieOfPage(m_handle, page, search.name);
+        if (!cookie.isEmpty())
+            messageId = requestPage(search, cookie);
+
+        // References to other servers lie among the entries; this walk passes them by.
+        for (LDAPMessage* entry = ldap_first_entry(m_handle, page); entry;
+             entry = ldap_next_entry(m_handle, entry), ++total)
+            handler(parseEntry(m_handle, entry));
+
+        if (cookie.isEmpty()) {
+            if (search.pageSize > 0)
+                logMessage(kLogDebug, "%1 entries pages %2 found during the search", total, pages);
+            return total;
+        }
+    }
+    throw ldap_error(LDAP_CLIENT_LOOP, search.name);
+}
+
+QString escapeFilterValue(const QString& value)
+{
+    QByteArray bytes = value.toUtf8();
+    berval plain = viewOf(bytes), escaped{};
+    if (ldap_bv2escaped_filter_value(&plain, &escaped) != 0)
+        throw ldap_error(LDAP_NO_MEMORY, "ldap_bv2escaped_filter_value");
+    const QString text = textOf(escaped);
+    ber_memfree(escaped.bv_val);
+    return text;
+}
+
+QString caCertificatePath()
+{
+    const QString python = pythonInterpreterPath();
+    QByteArray output;
+    if (!runProcess(python, {"-c", "import certifi; print(certifi.where())"}, 10000, output))
+        logMessage(kLogFatal, "%1 failed to run %2 to get path to CA certificates", "CACertPath",
+                   python);
+    return QFile::decodeName(output.trimmed());
+}
+
+QString ldapConnectionTypeName(int kind)
+{
+    return QString::fromStdString(gpb_server::LDAPProtocol_Name(kind));
+}

@@ -1,0 +1,92 @@
+// ztldap imports the users, groups and computers of the organisation's directory servers.
+
+#include "command_line.h"
+#include "scheduler.h"
+
+#include "runtime/db/database_mgr.h"
+#include "runtime/host/file_watcher.h"
+#include "runtime/host/files.h"
+#include "runtime/log.h"
+#include "runtime/paths.h"
+#include "runtime/process/dot_env.h"
+#include "runtime/process/process_guard.h"
+#include "runtime/version.h"
+#include "startup/process_startup.h"
+#include "transport/trust/certificates.h"
+
+#include <QCoreApplication>
+#include <QThread>
+
+namespace {
+
+void startLog(const ImporterOptions& options)
+{
+    setupLogging(serverPaths().ldapLog, kLogInfo, options.consoleLog, "root");
+    checkLogLevelFile();
+    logMessage(kLogInfo, "ztldap is launching. Version %1",
+               versionToString(currentVersionInfo(), 4));
+    logMessage(kLogInfo, "ztldap log level is: %1 (change this by writing a number to %2)",
+               logLevel(), serverPaths().logLevelFile);
+    logPlatformBanner();
+}
+
+// The dashboard is the only peer of this process's HTTPS, and shows the server's own certificate.
+void trustServerCertificate()
+{
+    setPinnedRestCertificate(QSslCertificate(readFileContents(serverCertificatePath())));
+}
+
+void listServers()
+try {
+    logMessage(kLogInfo, "LDAP: listing all server records");
+    for (const DB_LDAPServer& server : fetchServerRecords(ZT::DatabaseMgr::getConnection()).all) {
+        logMessage(kLogInfo,
+                   "id: %1 host: \"%2\" port: %3 baseDN: \"%4\" user: \"%5\" displayName: \"%6\" "
+                   "safetyMargin: %7 protocol: %8 keepRemoved: %9",
+                   server.id, server.host, server.port, server.base_dn, server.username,
+                   server.display_name, server.orphan_limit_pcnt, server.protocol,
+                   server.keep_removed);
+    }
+} catch (const std::exception& error) {
+    logMessage(kLogFatal, "LDAP: the servers cannot be listed: %1", error.what());
+}
+
+} // namespace
+
+int main(int argc, char** argv)
+{
+    QCoreApplication application(argc, argv);
+    QCoreApplication::setOrganizationName(QStringLiteral("zephtor"));
+    QCoreApplication::setApplicationName(QStringLiteral("ztldap"));
+    setUmask(022); // before the first folder or file: whoever starts us may have a mask of 0
+    ignoreSigPipe();
+    QThread::currentThread()->setObjectName(QStringLiteral("main"));
+    initMetaTypesAndNetworkLayer(true);
+
+    ImporterOptions options;
+    if (const auto exitCode = parseImporterCommandLine(QCoreApplication::arguments(), options))
+        return *exitCode;
+    if (!initServerPaths(defaultServerBasePath())) {
+        fputs("cannot correctly determine configuration paths, serious install error\r\n", stdout);
+        return -1;
+    }
+    loadDotEnv(true, serverPaths().dotEnvFile.toUtf8());
+    QDir::setCurrent(serverPaths().dataFolder);
+    startLog(options);
+
+    if (lockPidFile(serverPaths().ldapPidFile) != 0) {
+        logMessage(kLogFatal, "Unable to lock PID file %1", serverPaths().ldapPidFile);
+        return 10;
+    }
+    ZT::setDatabaseMgrClassName(QStringLiteral("ldap"));
+    const auto closeDatabase = qScopeGuard([] { removeAdminDatabaseConnection(); });
+    if (options.list) {
+        listServers();
+        return 1;
+    }
+
+    logMessage(kLogInfo, "LDAP: starting the importer...");
+    const FileWatcher certificate(&application, serverCertificatePath(), trustServerCertificate);
+    const LDAPTimer timer(options);
+    return QCoreApplication::exec();
+}

@@ -1,0 +1,120 @@
+#include "move.h"
+
+#include "directory/extract_table.h"
+#include "runtime/db/attempt.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr char kTag[] = "ldapMoveToAdminDatabase";
+
+// The working row `t` and the published row `e` stand for the same thing. Not by their ids: a row
+// that was deleted and has come back still has its group.
+constexpr char kSameEntry[] =
+    "t.server_id = e.server_id AND t.parent_id = e.parent_id AND t.type = e.type "
+    "AND COALESCE(t.original_id, 0) = COALESCE(e.original_id, 0) "
+    "AND COALESCE(t.dn, '') = COALESCE(e.dn, '')";
+
+bool isMergedIntoGroups(const DB_LDAPServer& server)
+{
+    return server.flags & 1;
+}
+
+void removeVanishedEntries(const ZT::DatabaseConnectionPtr& connection,
+                           const std::vector<DB_LDAPServer>& servers)
+{
+    std::vector<qint64> ids, keepRemoved;
+    for (const DB_LDAPServer& server : servers) {
+        ids.push_back(server.id);
+        keepRemoved.push_back(quint32(server.keep_removed));
+    }
+    // Where the admin server makes groups of the rows, an orphan stays until it has seen it.
+    const QString isDue =
+        std::ranges::any_of(servers, isMergedIntoGroups)
+            ? fillText("(s.keep = 0 OR t.disappeared_times_count > s.keep) AND EXISTS "
+                       "(SELECT FROM admin.ldap_extract e WHERE (e.flags & %1) <> 0 AND %2)",
+                       kExtractOrphanProcessed, kSameEntry)
+            : QStringLiteral("t.disappeared_times_count >= s.keep");
+    ZT::DatabaseQuery remove(connection,
+                             fillText("DELETE FROM admin.ldap_extract_tmp t "
+                                      "USING unnest(?::bigint[], ?::bigint[]) AS s (id, keep) "
+                                      "WHERE t.server_id = s.id AND (t.flags & %1) <> 0 AND %2",
+                                      kExtractOrphaned, isDue));
+    remove.bindValues(ZT::idArray(ids), ZT::idArray(keepRemoved));
+    remove.exec();
+}
+
+// Two statements, since each then joins only the few rows that have an item.
+void carryOverItemIds(const ZT::DatabaseConnectionPtr& connection)
+{
+    logMessage(kLogInfo, "updating ucg_id's for groups");
+    for (const char* differs : {"e.ucg_id <> 0 AND t.ucg_id IS DISTINCT FROM e.ucg_id",
+                                "t.ucg_id IS NOT NULL AND COALESCE(e.ucg_id, 0) = 0"}) {
+        connection->execute(
+            fillText("UPDATE admin.ldap_extract_tmp t SET ucg_id = NULLIF(e.ucg_id, 0) "
+                     "FROM admin.ldap_extract e WHERE %1 AND %2",
+                     differs, kSameEntry));
+    }
+}
+
+void replaceExtract(const ZT::DatabaseConnectionPtr& connection,
+                    const std::vector<DB_LDAPServer>& servers)
+{
+    ZT::DatabaseQuery query(connection);
+    // Readers queue up behind this lock, so it doesn't wait for ever. It comes first and is the
+    // strongest: ids that the admin server commits after they were read would be lost, and a weaker
+    // lock would deadlock with that import at the truncation.
+    query.exec("SET LOCAL lock_timeout = '60s'");
+    query.exec("LOCK TABLE admin.ldap_extract IN ACCESS EXCLUSIVE MODE");
+    // Both tables may have just grown from nothing, and the planner would join them row by row.
+    query.exec("SET LOCAL enable_nestloop = off; SET LOCAL jit = off");
+
+    logMessage(kLogInfo, "deleting outdated entries from admin.ldap_extract_tmp table");
+    query.exec("DELETE FROM admin.ldap_extract_tmp "
+               "WHERE server_id NOT IN (SELECT id FROM admin.ldap_server)");
+    logMessage(kLogInfo, "deleted outdated entries from admin.ldap_extract_tmp table");
+    removeVanishedEntries(connection, servers);
+    carryOverItemIds(connection);
+
+    const bool hadRows = query.execScalarInt("SELECT EXISTS (SELECT FROM admin.ldap_extract)::int");
+    query.exec("TRUNCATE TABLE admin.ldap_extract RESTART IDENTITY");
+    query.exec("INSERT INTO admin.ldap_extract SELECT * from admin.ldap_extract_tmp");
+    if (!hadRows && query.numRowsAffected() == 0) {
+        logMessage(kLogDebug,
+                   "[%1] ldap_extract table is still empty doing nothing in admin_trigger_event",
+                   kTag);
+        return;
+    }
+    logMessage(kLogInfo, "[%1] Inserting event in admin_trigger_event table for ldap_extract",
+               kTag);
+    const int result =
+        query.execScalarInt("SELECT admin.atomic_upsert_admin_trigger_event_ldap_extract_insert()");
+    logMessage(kLogInfo, "[%1] atomic_upsert_admin_trigger_event_ldap_extract_insert returned %2",
+               kTag, result);
+}
+
+void vacuum(const ZT::DatabaseConnectionPtr& connection)
+try {
+    connection->execute("VACUUM admin.ldap_extract_tmp");
+    logMessage(kLogTrace, "[%1] Performed VACUUM admin.ldap_extract_tmp", kTag);
+} catch (const std::exception& error) {
+    logMessage(kLogFatal, "[%1] VACUUM admin.ldap_extract_tmp failed, reason: %2", kTag,
+               error.what());
+}
+
+} // namespace
+
+bool ldapMoveToAdminDatabase(const ZT::DatabaseConnectionPtr& connection,
+                             const std::vector<DB_LDAPServer>& servers)
+{
+    logMessage(kLogInfo, "copy ldap_extract_tmp table to ldap_extract - begin");
+    if (!ZT::attempt(
+            connection, [&] { replaceExtract(connection, servers); },
+            "copy of ldap_extract_tmp table failed, reason: %1"))
+        return false;
+    logMessage(kLogInfo, "copy ldap_extract_tmp table to ldap_extract - done");
+    logMessage(kLogInfo, "server will update the changes in 2 minutes");
+    vacuum(connection);
+    return true;
+}

@@ -1,0 +1,241 @@
+#include "scheduler.h"
+
+#include "move.h"
+
+#include "admindb/directories/directory_extract.h"
+#include "admindb/settings/preferences.h"
+#include "directory/directory_kinds.h"
+#include "directory/extract_table.h"
+#include "directory/extraction.h"
+#include "rest/clients.h"
+#include "runtime/db/attempt.h"
+#include "runtime/db/database_mgr.h"
+
+namespace {
+
+constexpr char kTag[] = "checkIfExtractionIsRequired";
+// The key of the event that tells of the login server's extraction; no server's id.
+constexpr int kAuthExtractedKey = 2017;
+
+// In a transaction of its own; false after `failure` and the reason have gone to the log.
+template <typename... Values>
+bool tryStatement(const ZT::DatabaseConnectionPtr& connection, const char* failure, const char* sql,
+                  const Values&... values)
+{
+    ZT::DatabaseQuery query(connection, sql);
+    query.bindValues(values...);
+    return ZT::attempt(
+        connection, [&] { query.exec(); }, failure);
+}
+
+void zeroOutServerExtractTimes(const ZT::DatabaseConnectionPtr& connection)
+{
+    logMessage(kLogTrace, "zero out extract times - begin");
+    ZT::logFailure(
+        [&] { connection->execute("UPDATE admin.ldap_server SET last_extract_date = 0"); },
+        "zeroOutServerExtractTimes failed to run, reason: %1");
+    logMessage(kLogTrace, "zero out extract times - done");
+}
+
+// It is only raised: a clone may outlive its original, and must never point at a newcomer.
+void resetSequence(const ZT::DatabaseConnectionPtr& connection)
+{
+    logMessage(kLogDebug, "[%1] Resetting the Sequence for PK....", kTag);
+    tryStatement(connection, "[checkIfExtractionIsRequired] Error resetting sequence: %1",
+                 "SELECT admin.reset_ldap_extract_tmp_number_fountain()");
+}
+
+bool resetManualSyncFlag(const ZT::DatabaseConnectionPtr& connection, const DB_LDAPServer& server)
+{
+    if (!tryStatement(connection, "Updating LDAP manual_sync flag failed, reason: %1",
+                      "UPDATE admin.ldap_server SET manual_sync = FALSE WHERE id = ?", server.id))
+        return false;
+    logMessage(kLogTrace, "update ldap_server manual_sync flags - done");
+    return true;
+}
+
+// In the database and in the record.
+bool refreshServerExtractionInfo(const ZT::DatabaseConnectionPtr& connection, const QDateTime& now,
+                                 LDAPExtractionStatus status, DB_LDAPServer& server)
+{
+    server.last_extract_date = now;
+    server.last_extraction_status = int(status);
+    server.last_extraction_status_text = ldapExtractionStatusText(status);
+    if (!tryStatement(connection, "Updating LDAP extraction info failed, reason: %1",
+                      "UPDATE admin.ldap_server SET last_extract_date = ?, "
+                      "last_extraction_status = ?, last_extraction_status_text = ? WHERE id = ?",
+                      now.toSecsSinceEpoch(), server.last_extraction_status,
+                      server.last_extraction_status_text, server.id))
+        return false;
+    if (status != LDAPExtractionStatus::Ok)
+        logMessage(kLogInfo, "scan of LDAP server %1:%2 complete", server.host, server.port);
+    logMessage(kLogTrace, "update ldap_server extraction times - done");
+    return true;
+}
+
+void announceAuthServerExtraction(const ZT::DatabaseConnectionPtr& connection)
+{
+    logMessage(kLogInfo, "[%1] Insert event for auth server extraction", kTag);
+    tryStatement(connection, "Inserting the event for auth server extraction failed, reason: %1",
+                 "INSERT INTO admin.admin_trigger_event (table_name, primary_key, change_type) "
+                 "VALUES ('ldap_extract', ?, 'auth_extracted') ON CONFLICT (table_name, "
+                 "primary_key) DO UPDATE SET change_type = EXCLUDED.change_type",
+                 kAuthExtractedKey);
+}
+
+QVariantMap dashboardStatus(const DB_LDAPServer& server)
+{
+    QVariantMap status{{"hostname", server.host},
+                       {"port", int(server.port)},
+                       {"protocol", server.protocol},
+                       {"time", server.last_extract_date},
+                       {"status", server.last_extraction_status},
+                       {"status_text", server.last_extraction_status_text}};
+    if (const DirectoryKind* kind = directoryKind(server.server_type))
+        status.insert("type", directoryKindName(*kind));
+    return status;
+}
+
+void sendLdapStatusToDashboard(const ZT::DatabaseConnectionPtr& connection,
+                               const QVariantList& statuses)
+{
+    DashBoardClient& dashboard = DashBoardClient::instance();
+    dashboard.configureFromPreferences(DB_Preferences::getPreferences(connection, true), false);
+    logMessage(kLogTrace, "Dashboard: sending ldap status.(%1:%2)", dashboard.host(),
+               dashboard.port());
+    dashboard.callLater(
+        {.verb = "PUT", .path = "server/set_ldap_extraction", .body = toJsonBody(statuses)},
+        &dashboard, [](const NetworkReply& reply) {
+            if (reply.failed())
+                logMessage(kLogFatal, "Error while sending ldap status to dashboard: %1",
+                           reply.error);
+            else
+                logMessage(kLogTrace, "Successfully sent ldap status to dashboard.");
+        });
+}
+
+} // namespace
+
+std::vector<DB_LDAPServer> ServerRecords::forExtraction() const
+{
+    std::vector<DB_LDAPServer> servers = all;
+    std::erase_if(servers, [this](const auto& server) { return isAuthenticationOnly(server); });
+    return servers;
+}
+
+ServerRecords fetchServerRecords(const ZT::DatabaseConnectionPtr& connection)
+{
+    logMessage(kLogTrace, "fetching server records - begin");
+    const gpb_server::Preferences preferences = DB_Preferences::getPreferences(connection, false);
+    const ServerRecords servers{DB_LDAPServer::getAll(connection),
+                                preferences.ldap_auth_server_id(),
+                                preferences.extract_from_ldap_auth()};
+    QList<qint64> keep;
+    for (const DB_LDAPServer& server : servers.all) {
+        if (servers.isAuthenticationOnly(server))
+            logMessage(kLogInfo,
+                       "LDAP server %1 is used for authentication and not for extraction. Skip it.",
+                       server.display_name);
+        else
+            keep.append(server.id);
+    }
+    logMessage(kLogTrace, "fetching server records - done");
+    DB_LDAPExtract::deleteRowsOfRemovedServers(connection, keep, false);
+    return servers;
+}
+
+LDAPTimer::LDAPTimer(const ImporterOptions& options)
+    : m_onlyServerId(options.onlyServerId), m_deleteOrphans(options.deleteOrphans)
+{
+    connect(this, &QTimer::timeout, this, &LDAPTimer::checkIfExtractionIsRequired);
+    checkIfExtractionIsRequired();
+    start(options.checkInterval);
+}
+
+bool LDAPTimer::isSelected(const DB_LDAPServer& server) const
+{
+    return m_onlyServerId == 0 || m_onlyServerId == server.id;
+}
+
+void LDAPTimer::checkIfExtractionIsRequired()
+try {
+    if (!m_hasStarted)
+        finishStart();
+    logMessage(kLogInfo, "[%1] Check if some extractions are needed", kTag);
+    tick(ZT::DatabaseMgr::getConnection());
+} catch (const std::exception& error) {
+    logMessage(kLogFatal, "[%1] given up until the next check: %2", kTag, error.what());
+}
+
+void LDAPTimer::finishStart()
+{
+    // A failed start-up statement is in the log, and every extraction runs it again.
+    std::ignore = ZT::DatabaseMgr::openAdminDatabaseAtStartup();
+    const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
+    if (m_deleteOrphans)
+        deleteOrphans(connection);
+    m_deleteOrphans = false;
+    zeroOutServerExtractTimes(connection);
+    m_hasStarted = true;
+}
+
+// Throws only when the database is away.
+void LDAPTimer::deleteOrphans(const ZT::DatabaseConnectionPtr& connection)
+{
+    logMessage(kLogTrace, "delete orphans - begin");
+    try {
+        ZT::DatabaseTransaction transaction("LDAP DB: Delete orphans", connection);
+        for (const DB_LDAPServer& server : fetchServerRecords(connection).all) {
+            if (!isSelected(server))
+                continue;
+            logMessage(kLogInfo, "deleting orphans from LDAP server %1:%2...", server.host,
+                       server.port);
+            deleteAllLDAPOrphans(connection, server.id);
+        }
+        transaction.commit();
+    } catch (const std::exception& error) {
+        logMessage(kLogInfo, "failed to delete orphaned data because: %1", error.what());
+        if (!connection->isOpen())
+            throw;
+    }
+    logMessage(kLogTrace, "delete orphans - done");
+}
+
+void LDAPTimer::tick(const ZT::DatabaseConnectionPtr& connection)
+{
+    const QDateTime now = QDateTime::currentDateTimeUtc();
+    ServerRecords servers = fetchServerRecords(connection);
+    QVariantList statuses;
+    bool isSequenceReset = false;
+
+    for (DB_LDAPServer& server : servers.all) {
+        if (!isSelected(server))
+            continue;
+        const bool isDue = server.extraction_interval < server.last_extract_date.secsTo(now);
+        if (servers.isAuthenticationOnly(server)) {
+            if (isDue &&
+                !refreshServerExtractionInfo(connection, now, LDAPExtractionStatus::Ok, server))
+                return;
+        } else {
+            if (isDue || server.manual_sync) {
+                logMessage(kLogInfo, "extracting from LDAP server %1:%2...", server.host,
+                           server.port);
+                if (!std::exchange(isSequenceReset, true))
+                    resetSequence(connection);
+                if (!resetManualSyncFlag(connection, server))
+                    return;
+                const LDAPExtractionStatus status = extractFromServer(connection, server);
+                m_isMoveNeeded |= status == LDAPExtractionStatus::Ok;
+                if (!refreshServerExtractionInfo(connection, now, status, server))
+                    return;
+            }
+            statuses.append(dashboardStatus(server));
+        }
+        if (isDue && server.id == servers.authServerId)
+            announceAuthServerExtraction(connection);
+    }
+
+    if (m_isMoveNeeded)
+        m_isMoveNeeded = !ldapMoveToAdminDatabase(connection, servers.forExtraction());
+    sendLdapStatusToDashboard(connection, statuses);
+}

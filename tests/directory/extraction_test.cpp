@@ -1,0 +1,220 @@
+#include "directory/distinguished_name.h"
+#include "directory/extraction.h"
+#include "runtime/clock.h"
+#include "runtime/process/process_guard.h"
+#include "runtime/text.h"
+#include "support/directory_server.h"
+#include "support/test_ca.h"
+
+#include <QTcpServer>
+
+#include <gmock/gmock.h>
+
+using Status = LDAPExtractionStatus;
+using namespace std::chrono_literals;
+using testing::IsEmpty;
+using testing::IsSupersetOf;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+constexpr int kActiveDirectory = 0, kOpenDirectory = 1, kEDirectory = 2;
+
+QString person(const QString& name, const QStringList& lines = {})
+{
+    return ldif(name, "inetOrgPerson", QStringList{"sn: x"} + lines);
+}
+
+class ExtractionTest : public testing::Test {
+protected:
+    ExtractionTest() { ignoreSigPipe(); }
+    ~ExtractionTest() override { setCurrentTimeOverride(0); }
+
+    void serve(const QString& entries, int serverType = kEDirectory)
+    {
+        static const TestCa ca;
+        slapd = std::make_unique<DirectoryServer>(ca.folder(), entries);
+        server = slapd->record(serverType);
+        server.id = 1;
+    }
+    Status extract(LDAPTimeouts timeouts = {})
+    {
+        return extractFromServer(database.connection(), server, timeouts);
+    }
+    QStringList rows() { return extractedRows(database, 1, "ldap_extract_tmp"); }
+
+    TestDatabase database;
+    std::unique_ptr<DirectoryServer> slapd;
+    DB_LDAPServer server;
+};
+
+} // namespace
+
+TEST(DistinguishedName, KnowsOneNameInAllItsSpellings)
+{
+    const struct {
+        const char *a, *b;
+        bool isSame;
+    } cases[] = {
+        {"cn=Doe\\2C Jo,dc=a", "CN=doe\\, jo, DC=A", true},
+        {"cn=a\\3Db,dc=a", "cn=a\\=b,dc=a", true},
+        {"cn=\\C3\\84,dc=a", "cn=ä,dc=a", true},
+        {"cn=a+uid=b,dc=a", "uid=b+cn=a,dc=a", true},
+        {"cn=a+uid=b,dc=a", "cn=a+uid=c,dc=a", false},
+        {"cn=a\\,ou=b,dc=a", "cn=a,ou=b,dc=a", false},
+        {"cn=a\\00b,dc=a", "cn=a\\00c,dc=a", false},
+    };
+    for (const auto& [a, b, isSame] : cases) {
+        ASSERT_TRUE(DistinguishedName(a).isValid() && DistinguishedName(b).isValid()) << a;
+        EXPECT_EQ(DistinguishedName(a).key() == DistinguishedName(b).key(), isSame) << a;
+    }
+    EXPECT_FALSE(DistinguishedName("alice").isValid());
+
+    const DistinguishedName base("dc=a");
+    EXPECT_TRUE(DistinguishedName("cn=x,DC=A").endsWith(base));
+    EXPECT_TRUE(base.endsWith(DistinguishedName("")));
+    for (const char* outside : {"dc=a,dc=b", "cn=x\\,dc=a", "cn=x,adc=a", ""})
+        EXPECT_FALSE(DistinguishedName(outside).endsWith(base)) << outside;
+}
+
+TEST_F(ExtractionTest, KeepsOddNamesApartAndFindsTheirMemberships)
+{
+    serve(person("cn=Doe\\, Jo", {"cn: Doe, Jo"}) + person("cn=a+uid=1", {"cn: a", "uid: 1"}) +
+          person("cn=a+uid=2", {"cn: a", "uid: 2"}) +
+          person("cn=tab\\09\\\\\\#", {"cn:: " + QByteArray("tab\t\\#").toBase64()}) +
+          ldif("cn=All", "group",
+               {"member: CN=DOE\\2C JO,$BASE", "member: uid=2+cn=a,$BASE",
+                "member: cn=elsewhere,dc=other"}));
+    server.base_dn = "DC=Example,DC=Org";
+    ASSERT_EQ(extract(), Status::Ok);
+    const QStringList first = rows();
+    EXPECT_THAT(first, UnorderedElementsAre(
+                           "Domain DC=Example,DC=Org", "Group cn=All 'All'",
+                           "User cn=Doe\\, Jo 'Doe\\, Jo' Doe, Jo", "User cn=a+uid=1 '1' 1",
+                           "User cn=a+uid=2 '2' 2", "User cn=tab\t\\\\\\# 'Tab\t\\\\\\#' tab\t\\#",
+                           "Clone cn=All > cn=Doe\\, Jo", "Clone cn=All > cn=a+uid=2"));
+    ASSERT_EQ(extract(), Status::Ok);
+    EXPECT_EQ(rows(), first);
+}
+
+TEST_F(ExtractionTest, ABaseThatIsAnEntryItselfIsTheDomain)
+{
+    serve(ldif("cn=All", "group", {"member: cn=ann,cn=All,$BASE"}) + person("cn=ann,cn=All"));
+    server.base_dn = "cn=All," + kDirectoryBase;
+    ASSERT_EQ(extract(), Status::Ok);
+    EXPECT_THAT(rows(), UnorderedElementsAre("Domain cn=All 'All'", "User cn=ann,cn=All 'Ann' ann",
+                                             "Clone cn=All > cn=ann,cn=All"));
+}
+
+TEST_F(ExtractionTest, AMemberIsTheRowThatWasSeenAndNotItsOrphanedNamesake)
+{
+    serve(person("cn=ann") + ldif("cn=All", "group", {"member: CN=ANN,$BASE"}));
+    ASSERT_EQ(extract(), Status::Ok);
+    slapd->remove("cn=ann");
+    slapd->add(person("cn=Ann"));
+    ASSERT_EQ(extract(), Status::Ok);
+    EXPECT_THAT(rows(), IsSupersetOf({"Clone cn=All > cn=Ann", "Clone cn=All > cn=ann (gone 1)"}));
+}
+
+TEST_F(ExtractionTest, ReadsALongListOfMembersInRanges)
+{
+    QString entries;
+    QStringList members;
+    for (int i = 0; i < 5; ++i) {
+        entries += ldif(fillText("cn=u%1", i), "device user");
+        members.append(fillText("member;range=%1: cn=u%2,$BASE",
+                                i < 2   ? "0-1"
+                                : i < 4 ? "2-3"
+                                        : "4-5",
+                                i));
+    }
+    serve(entries + ldif("cn=All", "group", members), kActiveDirectory);
+    ASSERT_EQ(extract(), Status::Ok);
+    EXPECT_EQ(rows().filter("Clone cn=All >").size(), 5);
+}
+
+TEST_F(ExtractionTest, WritesOnlyTheRowsThatDiffer)
+{
+    serve(person("cn=ann", {"uid: a"}) + person("cn=bob") + person("cn=cy") + person("cn=dee"));
+    const auto written = [&](int time) {
+        const QString before = database.read("SELECT max(xmin::text::bigint) "
+                                             "FROM admin.ldap_extract_tmp");
+        setCurrentTimeOverride(time);
+        EXPECT_EQ(extract(), Status::Ok);
+        return database.read(
+            "SELECT string_agg(rdn || '@' || last_modified_date, ' ' ORDER BY rdn) "
+            "FROM admin.ldap_extract_tmp WHERE xmin::text::bigint > 0" +
+            before);
+    };
+    EXPECT_EQ(written(1), "@1 cn=ann@1 cn=bob@1 cn=cy@1 cn=dee@1");
+    EXPECT_EQ(written(2), "");
+    slapd->modify("dn: cn=ann,$BASE\nchangetype: modify\nreplace: uid\nuid: b\n");
+    slapd->remove("cn=bob");
+    EXPECT_EQ(written(3), "cn=ann@3 cn=bob@3");
+    EXPECT_EQ(written(4), "cn=bob@3");
+    EXPECT_THAT(rows(), IsSupersetOf({"User cn=ann 'b' b", "User cn=bob 'Bob' bob (gone 2)"}));
+}
+
+TEST_F(ExtractionTest, TheMarginIsExactAndBeyondItOnlyTheCountersChange)
+{
+    QString entries;
+    for (int i = 1; i < 100; ++i)
+        entries += person(fillText("cn=u%1", i));
+    serve(entries);
+    server.orphan_limit_pcnt = 7;
+    ASSERT_EQ(extract(), Status::Ok);
+    for (int i = 1; i <= 7; ++i)
+        slapd->remove(fillText("cn=u%1", i));
+    ASSERT_EQ(extract(), Status::Ok); // 7 of 100
+
+    slapd->remove("cn=u8");
+    slapd->add(person("cn=newcomer"));
+    EXPECT_EQ(extract(), Status::TooManyOrphans); // 8 of 101
+    EXPECT_THAT(rows().filter("newcomer"), IsEmpty());
+    EXPECT_EQ(rows().filter("(gone 2)").size(), 7);
+    EXPECT_EQ(database.read("SELECT flags || ' ' || disappeared_times_count "
+                            "FROM admin.ldap_extract_tmp WHERE rdn = 'cn=u8'"),
+              "0 1");
+}
+
+TEST_F(ExtractionTest, ASearchThatTheServerCutsShortIsNoSmallerDirectory)
+{
+    QString entries = ldif("cn=Staff", "posixGroup", {"gidNumber: 1"});
+    for (int i = 0; i <= 1000; ++i)
+        entries += ldif(fillText("cn=pc%1", i), "device apple-computer");
+    serve(entries, kOpenDirectory); // which doesn't page
+    EXPECT_EQ(extract(), Status::DirectoryError);
+    EXPECT_THAT(rows(), IsEmpty());
+    slapd->remove("cn=pc0");
+    EXPECT_EQ(extract(), Status::Ok);
+}
+
+TEST_F(ExtractionTest, AFailedWriteLeavesNothingHalfDone)
+{
+    serve(person("cn=ann") + person("cn=bob"));
+    server.username.clear(); // anonymously
+    ASSERT_EQ(extract(), Status::Ok);
+    const QStringList before = rows();
+    slapd->remove("cn=bob");
+    slapd->add(person("cn=cy"));
+    database.run("ALTER TABLE admin.ldap_extract_tmp ADD CHECK (rdn <> 'cn=cy')");
+    EXPECT_EQ(extract(), Status::DatabaseError);
+    EXPECT_EQ(rows(), before);
+}
+
+TEST_F(ExtractionTest, APeerThatAcceptsAndStaysSilentIsGivenUp)
+{
+    serve(person("cn=ann"));
+    ASSERT_EQ(extract(), Status::Ok);
+    const QStringList before = rows();
+    QTcpServer silent;
+    ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));
+    server.port = silent.serverPort();
+    server.server_cert_check = 1;
+    for (server.protocol = 0; server.protocol <= 2; ++server.protocol) {
+        const QDeadlineTimer generous(20s);
+        EXPECT_EQ(extract({1s, 1s}), Status::DirectoryError) << server.protocol;
+        EXPECT_FALSE(generous.hasExpired()) << server.protocol;
+    }
+    EXPECT_EQ(rows(), before);
+}

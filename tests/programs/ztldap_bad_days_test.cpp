@@ -1,0 +1,191 @@
+// Whatever fails, ztldap takes nobody out of the extract, and goes on.
+#include "ztldap_fixture.h"
+
+#include "runtime/db/transaction.h"
+#include "runtime/text.h"
+
+#include <QTcpServer>
+#include <QTcpSocket>
+
+namespace {
+
+// Stands between the program and a server, and tells of each request for a page before it passes.
+class PageWatcher : public QTcpServer {
+public:
+    PageWatcher(quint16 target, const std::function<void(const QByteArray&)>& onPage)
+    {
+        listen(QHostAddress::LocalHost);
+        connect(this, &QTcpServer::newConnection, [=, this] {
+            QTcpSocket* const client = nextPendingConnection();
+            auto* const server = new QTcpSocket(client);
+            server->connectToHost(QHostAddress::LocalHost, target);
+            connect(client, &QTcpSocket::readyRead, server, [=] {
+                const QByteArray request = client->readAll();
+                if (request.contains("1.2.840.113556.1.4.319"))
+                    onPage(request);
+                server->write(request);
+            });
+            connect(server, &QTcpSocket::readyRead, client,
+                    [=] { client->write(server->readAll()); });
+            connect(server, &QTcpSocket::errorOccurred, client, &QTcpSocket::disconnectFromHost);
+        });
+    }
+};
+
+bool waitsForALock(TestDatabase& database)
+{
+    return waitFor(
+        [&] {
+            return database.read("SELECT count(*) FROM pg_stat_activity WHERE datname = "
+                                 "current_database() AND wait_event_type = 'Lock'") != "0";
+        },
+        60000);
+}
+
+} // namespace
+
+TEST(Ztldap, AServerThatFailsKeepsItsRowsAndTheNextOneIsRead)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    ImportSystem system;
+    QString many;
+    for (int i = 0; i < 2500; ++i)
+        many += person(fillText("cn=u%1", i));
+    DirectoryServer large(system.certificates(), many);
+    DirectoryServer small(system.certificates(), person("cn=ann"));
+    DirectoryServer emptied(system.certificates(), person("cn=ann"));
+
+    int userPages = 0;
+    const PageWatcher watcher(large.record(0).port, [&](const QByteArray& request) {
+        if (request.contains("person") && ++userPages == 5)
+            large.kill();
+    });
+    DB_LDAPServer watched = large.record(kEDirectory);
+    watched.port = watcher.serverPort();
+    for (int i = 0; i < 3; ++i)
+        system.enter(small.record(kEDirectory));
+    system.enter(watched);
+    system.enter(emptied.record(kEDirectory));
+    const qint64 last = system.enter(small.record(kEDirectory));
+    // No margin stands in for a failure that isn't noticed.
+    system.database.run("UPDATE admin.ldap_server SET orphan_limit_pcnt = 100 WHERE id < 5");
+
+    QByteArray log = system.importOnce();
+    ASSERT_EQ(system.statuses(), "0 0 0 0 0 0");
+    EXPECT_EQ(userPages, 3);
+    EXPECT_EQ(system.rows(4).size(), 2501);
+    const auto rowsOfTheFailing = [&] {
+        return system.rows(1) + system.rows(2) + system.rows(3) + system.rows(4) + system.rows(5);
+    };
+    const QStringList before = rowsOfTheFailing();
+
+    system.database.run("UPDATE admin.ldap_server SET password = (SELECT password FROM "
+                        "admin.ldap_server WHERE id = 4) WHERE id = 1;"
+                        "UPDATE admin.ldap_server SET base_dn = 'ou=no,' || base_dn WHERE id = 2;"
+                        "UPDATE admin.ldap_server SET port = 1 WHERE id = 3");
+    emptied.remove("cn=ann");
+    small.add(person("cn=bob"));
+    log += system.importOnce();
+    EXPECT_EQ(system.statuses(), "3 3 3 3 8 0");
+    EXPECT_TRUE(rowsOfTheFailing() == before);
+    EXPECT_EQ(system.rows(last).size(), 3);
+
+    QStringList reported;
+    for (const QJsonValue server : system.lastReport())
+        reported.append(QString::number(server["status"].toInt()));
+    EXPECT_EQ(reported.join(' '), "3 3 3 3 8 0");
+    EXPECT_TRUE(log.contains("\"ldap_simple_bind_s (simple w/user + password)\": Invalid cred"));
+    for (const DirectoryServer* server : {&large, &small})
+        EXPECT_FALSE(log.contains(server->record(0).password.toUtf8()));
+}
+
+TEST(Ztldap, KilledDuringTheMoveItLeavesTheOldExtractWhole)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    ImportSystem system;
+    DirectoryServer slapd(system.certificates(), person("cn=ann"));
+    system.enter(slapd.record(kEDirectory));
+    system.importOnce();
+    const QStringList before = system.rows(1);
+    slapd.add(person("cn=bob"));
+    {
+        // The event is the move's last step.
+        const ZT::DatabaseTransaction hold("", system.database.connection());
+        system.database.connection()->execute("LOCK TABLE admin.admin_trigger_event");
+        ImporterProcess importer;
+        ASSERT_TRUE(importer.waitForLog("Inserting event in admin_trigger_event"));
+    }
+    EXPECT_EQ(system.rows(1), before);
+    EXPECT_EQ(extractedRows(system.database, 1, "ldap_extract_tmp").size(), 3);
+}
+
+TEST(Ztldap, TheMoveKeepsTheGroupsThatTheAdminServerMakesMeanwhile)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    ImportSystem system;
+    const DirectoryServer slapd(system.certificates(), person("cn=ann"));
+    system.enter(slapd.record(kEDirectory));
+    system.importOnce();
+
+    const auto connection = system.database.connection();
+    ZT::DatabaseTransaction merge("", connection);
+    connection->execute("SELECT * FROM admin.ldap_extract");
+    ImporterProcess importer;
+    ASSERT_TRUE(waitsForALock(system.database));
+    connection->execute("UPDATE admin.ldap_extract SET ucg_id = 77 WHERE type = 5");
+    merge.commit();
+    ASSERT_TRUE(importer.waitForLog("to ldap_extract - done"));
+    EXPECT_EQ(system.database.read("SELECT ucg_id FROM admin.ldap_extract WHERE type = 5"), "77");
+}
+
+TEST(Ztldap, AMoveThatFailedIsMadeUpFor)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    ImportSystem system;
+    const DirectoryServer slapd(system.certificates(), person("cn=ann"));
+    system.enter(slapd.record(kEDirectory));
+    system.database.run("ALTER TABLE admin.ldap_extract ADD CONSTRAINT never CHECK (false)");
+    ImporterProcess importer;
+    ASSERT_TRUE(importer.waitForLog("copy of ldap_extract_tmp table failed"));
+    EXPECT_TRUE(waitFor([&] { return !system.reports().empty(); }));
+    system.database.run("ALTER TABLE admin.ldap_extract DROP CONSTRAINT never");
+    EXPECT_TRUE(waitFor([&] { return system.rows(1).size() == 2; }));
+}
+
+TEST(Ztldap, StartsWithoutTheDatabaseAndOutlivesItsLoss)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    const ImportSystem system;
+    DatabaseServer postgres;
+    TestDatabase database(TestDatabase::Direct, postgres);
+    DirectoryServer slapd(system.certificates(), person("cn=ann"));
+    DB_LDAPServer server = slapd.record(kEDirectory);
+    server.keep_removed = 9;
+    storeDirectoryServer(database, server);
+    // Only what is done at the start removes this orphan, and makes the server due.
+    database.run("UPDATE admin.ldap_server SET last_extract_date = extract(epoch FROM now());"
+                 "INSERT INTO admin.ldap_extract_tmp (server_id, type, dn, flags) "
+                 "VALUES (1, 2, 'cn=old', 4)");
+
+    postgres.stop();
+    ImporterProcess importer({"-d", "-i", "1"});
+    ASSERT_TRUE(importer.waitForLog("given up until the next check"));
+    postgres.start();
+    ASSERT_TRUE(importer.waitForLog("to ldap_extract - done"));
+    EXPECT_THAT(extractedRows(database, 1),
+                testing::ElementsAre("Domain dc=example,dc=org", "User cn=ann 'Ann' ann"));
+
+    slapd.add(person("cn=bob"));
+    const auto failures = [&] { return importer.log().count("cannot open database connection"); };
+    const auto before = failures();
+    postgres.stop();
+    ASSERT_TRUE(waitFor([&] { return failures() > before; }));
+    postgres.start();
+    database.connection()->execute("UPDATE admin.ldap_server SET manual_sync = true");
+    EXPECT_TRUE(waitFor([&] { return extractedRows(database, 1).size() == 3; }));
+}
