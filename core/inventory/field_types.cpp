@@ -42,6 +42,11 @@ ZTIFieldType fieldTypeFromName(const QString& name)
     return ZTIFieldType(std::find(kTypeNames.begin(), kTypeNames.end(), name) - kTypeNames.begin());
 }
 
+QString fieldTypeName(ZTIFieldType type)
+{
+    return size_t(type) < kTypeNames.size() ? QString(kTypeNames[size_t(type)]) : QString();
+}
+
 QVariant fieldValueFromText(ZTIFieldType type, const QString& text)
 {
     switch (type) {

@@ -51,6 +51,7 @@ struct ZTIFieldOperatorList {
 
 // Every name that is no type's is that of a related component.
 ZTIFieldType fieldTypeFromName(const QString& name);
+QString fieldTypeName(ZTIFieldType type); // null for a relation
 
 QVariant fieldValueFromText(ZTIFieldType type, const QString& text);
 
