@@ -5,6 +5,7 @@
 #include "admindb/settings/app_token.h"
 #include "admindb/settings/model_info.h"
 #include "admindb/settings/preferences.h"
+#include "clientserver/bundle_upload.h"
 #include "clientserver/cache/preferences.h"
 #include "clientserver/cache/server_db_cache.h"
 #include "clientserver/dispatch.h"
@@ -97,10 +98,6 @@ void serveDownloads()
     notYet("downloads");
     // Their connections are closed without an answer.
     WorkerThreadPool::setRequestHandler([](ServerWorkItemNetwork&) {});
-}
-void serveBundleUploads()
-{
-    notYet("uploads of support bundles");
 }
 void serveSmartGroupRefreshes()
 {
@@ -233,7 +230,7 @@ void subscribeServing(ZTServerApplication& application, msg::nats::MessagingCont
     QObject* const requests = serveClientRequests(controller).release();
     QObject::connect(&application, &QCoreApplication::aboutToQuit, requests,
                      [requests] { delete requests; });
-    serveBundleUploads();
+    serveBundleUploads(controller);
 
     on(nats_subjects::kServerUpdateModelStarted,
        [](const msg::Message&) { ZT::SslServer::instance().pauseAccepting(true); });

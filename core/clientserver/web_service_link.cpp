@@ -1,6 +1,7 @@
 #include "clientserver/web_service_link.h"
 
 #include "admindb/settings/preferences.h"
+#include "clientserver/dashboard_manager.h"
 #include "clientserver/server_application.h"
 #include "rest/clients.h"
 #include "rest/django_service.h"
@@ -64,12 +65,6 @@ void syncFingerprint()
         logMessage(kLogWarn, "Fingerprint synchronization error: %1", reply.toString());
 }
 
-// The place for the figures that the dashboards of the web application show.
-void startDashboard()
-{
-    logMessage(kLogInfo, "Dashboards get no figures from this version");
-}
-
 } // namespace
 
 void setupWebServiceLink(ZTServerApplication& application,
@@ -89,7 +84,7 @@ void setupWebServiceLink(ZTServerApplication& application,
              &LDAPRestClient::instance(), &SchemaRestClient::instance(),
              &DashBoardClient::instance(), &ZTOneRestClient::instance()})
         DjangoRestClient::connectStatusChanged(*follower, inventory);
-    startDashboard();
+    new DashBoardManager(application.restrictionManager(), &application);
 
     // Waits for an answer: the consoles needn't.
     QThreadPool::globalInstance()->start(syncFingerprint);

@@ -1,5 +1,6 @@
 #include "support/whole_system.h"
 
+#include "runtime/host/files.h"
 #include "runtime/paths.h"
 #include "support/locations.h"
 
@@ -114,4 +115,16 @@ int ServerProcess::waitForEnd(int timeoutMs)
         return -1000;
     return m_process.exitStatus() == QProcess::NormalExit ? m_process.exitCode()
                                                           : -m_process.exitCode();
+}
+
+qint64 ServerProcess::peakMemoryKiB() const
+{
+    const QByteArrayList status =
+        readFileContents(QString("/proc/%1/status").arg(m_process.processId()))
+            .simplified()
+            .split(' ');
+    const qsizetype label = status.indexOf("VmHWM:");
+    if (label < 0)
+        throw std::runtime_error("the server process is gone");
+    return status[label + 1].toLongLong();
 }

@@ -57,6 +57,7 @@ public:
     }
     // The exit code, minus the signal that ended it, or -1000 when it goes on running.
     int waitForEnd(int timeoutMs = 30000);
+    qint64 peakMemoryKiB() const; // the most that was resident so far
 
 private:
     const QString m_log;

@@ -132,13 +132,20 @@ QStringList dnsNameservers(const QString& configuration)
 
 quint32 totalMemoryMiB()
 {
-    static std::atomic<quint32> known{0};
+    constexpr quint64 kMiB = 1024 * 1024;
+    return quint32((totalMemoryBytes() + kMiB - 1) / kMiB);
+}
+
+quint64 totalMemoryBytes()
+{
     struct sysinfo system = {};
-    if (known == 0 && sysinfo(&system) == 0) {
-        constexpr quint64 kMiB = 1024 * 1024;
-        known = quint32((quint64(system.totalram) * system.mem_unit + kMiB - 1) / kMiB);
-    }
-    return known;
+    return sysinfo(&system) == 0 ? quint64(system.totalram) * system.mem_unit : 0;
+}
+
+quint64 usedMemoryBytes()
+{
+    struct sysinfo system = {};
+    return sysinfo(&system) == 0 ? quint64(system.totalram - system.freeram) * system.mem_unit : 0;
 }
 
 bool isRunningAsRoot()

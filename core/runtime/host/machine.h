@@ -20,6 +20,8 @@ std::string hostName();
 // As the resolver's configuration lists them, each once; IPv6 addresses in brackets.
 QStringList dnsNameservers(const QString& configuration = QStringLiteral("/etc/resolv.conf"));
 quint32 totalMemoryMiB(); // 0 when unknown
+quint64 totalMemoryBytes();
+quint64 usedMemoryBytes(); // all that isn't free, caches too
 bool isRunningAsRoot();
 
 struct LoggedInSession {

@@ -164,8 +164,13 @@ quint64 availableDiskSpace(const QString& path)
 
 DiskSpace rootDiskSpace()
 {
+    return diskSpaceOf(QStringLiteral("/"));
+}
+
+DiskSpace diskSpaceOf(const QString& folder)
+{
     struct statvfs status = {};
-    if (statvfs("/", &status) != 0)
+    if (statvfs(QFile::encodeName(folder), &status) != 0)
         return {};
     return {quint64(status.f_frsize) * status.f_blocks, quint64(status.f_frsize) * status.f_bavail};
 }

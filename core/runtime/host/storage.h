@@ -38,6 +38,7 @@ struct DiskSpace {
     quint64 total = 0;
     quint64 available = 0;
 };
+DiskSpace diskSpaceOf(const QString& folder); // zeros when unknown
 DiskSpace rootDiskSpace();
 inline quint64 availableRootDiskSpace()
 {

@@ -20,9 +20,18 @@ ZT::ProcessExecutorInterface& currentExecutor()
     return replacement ? *replacement : standard;
 }
 
-// Ends the program and all that it has started. True when that took the kill.
-bool endGroup(QProcess& process, int politeStopMs)
+} // namespace
+
+void startInOwnGroup(QProcess& process, const QString& program, const QStringList& arguments)
 {
+    process.setChildProcessModifier([] { setpgid(0, 0); });
+    process.start(program, arguments);
+}
+
+bool endProcessGroup(QProcess& process, int politeStopMs)
+{
+    if (process.state() == QProcess::Starting) // it may not have its group yet
+        process.waitForStarted(kStartMs);
     const auto group = pid_t(process.processId());
     if (group <= 0)
         return false;
@@ -34,8 +43,6 @@ bool endGroup(QProcess& process, int politeStopMs)
     return !gaveWay;
 }
 
-} // namespace
-
 ProcessOutcome ZT::ProcessExecutor::run(const ProcessCall& call)
 {
     QProcess process;
@@ -43,8 +50,7 @@ ProcessOutcome ZT::ProcessExecutor::run(const ProcessCall& call)
         process.setProcessEnvironment(*call.environment);
     if (call.input.isEmpty())
         process.setStandardInputFile(QProcess::nullDevice());
-    process.setChildProcessModifier([] { setpgid(0, 0); });
-    process.start(call.program, call.arguments);
+    startInOwnGroup(process, call.program, call.arguments);
     if (!process.waitForStarted(kStartMs))
         return {.errorText = process.errorString()};
     if (!call.input.isEmpty()) {
@@ -61,7 +67,7 @@ ProcessOutcome ZT::ProcessExecutor::run(const ProcessCall& call)
     if (outcome.end != End::Exited)
         outcome.errorText = process.errorString();
     if (outcome.end == End::TimedOut)
-        outcome.wasKilled = endGroup(process, call.politeStopMs);
+        outcome.wasKilled = endProcessGroup(process, call.politeStopMs);
     if (!outcome.wasKilled && process.exitStatus() == QProcess::NormalExit)
         outcome.exitCode = process.exitCode();
     outcome.output = process.readAllStandardOutput();

@@ -11,7 +11,7 @@
 #pragma once
 
 #include <QByteArray>
-#include <QProcessEnvironment>
+#include <QProcess>
 #include <QString>
 #include <QStringList>
 
@@ -74,3 +74,8 @@ public:
 // themselves. It stays the caller's and must outlive its use.
 void setProcessExecutorOverride(ZT::ProcessExecutorInterface* executor);
 void clearProcessExecutorOverride();
+
+// For those who follow a child by its signals instead of waiting for it.
+void startInOwnGroup(QProcess& process, const QString& program, const QStringList& arguments);
+// Ends such a child and all that it has started, and waits for that. True when it took the kill.
+bool endProcessGroup(QProcess& process, int politeStopMs);
