@@ -1,0 +1,369 @@
+#include "admindb/content/content_tree.h"
+
+#include "admindb/content/id_columns.h"
+#include "filesets/store/work_copies.h"
+#include "runtime/db/query.h"
+
+#include <QFile>
+
+namespace {
+
+ZT::DatabaseQuery selectFiles(const ZT::DatabaseConnectionPtr& connection, const char* condition)
+{
+    return ZT::DatabaseQuery(
+        connection,
+        fillText("SELECT f.id, f.parent_id, f.name, f.comment, f.fileset_revision_id, "
+                 "zephtor_bits, creation_date, modification_date, data_fork_size, "
+                 "resource_fork_size, mac_file_type, mac_creator, crc_data_fork, "
+                 "crc_resource_fork, unix_owner_id, unix_group_id, unix_mode, file_flags, sd, "
+                 "rev.fileset_id FROM admin.file f "
+                 "LEFT JOIN admin.security_descriptor ON f.id = object_id "
+                 "LEFT JOIN admin.fileset_revision rev ON f.fileset_revision_id = rev.id WHERE %1",
+                 condition));
+}
+
+DB_File fileAt(const ZT::DatabaseQuery& row)
+{
+    return {.id = row.valueUInt(0),
+            .parent_id = row.valueUInt(1),
+            .fileset_id = row.valueUInt(19),
+            .fileset_revision_id = row.valueUInt(4),
+            .name = row.valueString(2),
+            .comment = row.valueString(3),
+            .zephtor_bits = row.valueUInt(5),
+            .creation_date = row.valueUInt(6),
+            .modification_date = row.valueUInt(7),
+            .sd = row.isNull(18) ? QByteArray() : row.valueByteArray(18),
+            .data_fork_size = row.valueLongLong(8),
+            .resource_fork_size = row.valueLongLong(9),
+            .mac_file_type = row.valueUInt(10),
+            .mac_creator = row.valueUInt(11),
+            .crc_data_fork = row.valueUInt(12),
+            .crc_resource_fork = row.valueUInt(13),
+            .unix_owner_id = row.valueInt(14),
+            .unix_group_id = row.valueInt(15),
+            .unix_mode = row.valueUInt(16),
+            .file_flags = row.valueUInt(17)};
+}
+
+template <typename... Values>
+int readFile(const ZT::DatabaseConnectionPtr& connection, DB_File& file, const char* condition,
+             const Values&... values)
+{
+    ZT::DatabaseQuery query = selectFiles(connection, condition);
+    query.bindValues(values...);
+    if (!query.next())
+        return -1;
+    file = fileAt(query);
+    return 0;
+}
+
+// By ascending id. A folder with several descriptor rows has the bytes of all of them.
+template <typename... Values>
+std::vector<DB_Folder> readFolders(const ZT::DatabaseConnectionPtr& connection,
+                                   const char* condition, const Values&... values)
+{
+    ZT::DatabaseQuery row(
+        connection, fillText("SELECT id, parent_id, name, comment, unix_owner_id, unix_group_id, "
+                             "unix_mode, date_created, date_modified, folder_flags, sd "
+                             "FROM admin.folder LEFT JOIN admin.security_descriptor "
+                             "ON id = object_id WHERE %1 ORDER BY id",
+                             condition));
+    row.bindValues(values...);
+    std::vector<DB_Folder> folders;
+    while (row.next()) {
+        if (folders.empty() || folders.back().id != row.valueUInt(0))
+            folders.push_back({row.valueUInt(0),
+                               row.valueUInt(1),
+                               row.valueString(2),
+                               row.valueString(3),
+                               row.valueInt(4),
+                               row.valueInt(5),
+                               row.valueUInt(6),
+                               row.valueUInt(7),
+                               row.valueUInt(8),
+                               row.valueUInt(9),
+                               {}});
+        folders.back().sd += row.valueByteArray(10);
+    }
+    return folders;
+}
+
+int takeFirst(const std::vector<DB_Folder>& folders, DB_Folder& folder)
+{
+    if (folders.empty())
+        return -1;
+    folder = folders.front();
+    return 0;
+}
+
+// Every link from a parent to a child below the folders, in no order.
+std::vector<FolderLink> linksBelow(const ZT::DatabaseConnectionPtr& connection, IDSet tops)
+{
+    std::vector<FolderLink> links;
+    if (tops.contains(kRootFolder)) {
+        for (quint32 id = kRootFolder + 1; id < kFirstOrdinaryFolder; ++id) {
+            links.push_back({id, kRootFolder});
+            tops.insert(id);
+        }
+    }
+    ZT::logFailure(
+        [&] {
+            ZT::DatabaseQuery query(
+                connection,
+                "WITH RECURSIVE below AS ("
+                "SELECT id, parent_id FROM admin.folder WHERE parent_id = ANY(?::bigint[]) UNION "
+                "SELECT f.id, f.parent_id FROM admin.folder f JOIN below ON f.parent_id = below.id"
+                ") SELECT id, parent_id FROM below");
+            query.addBindValue(ZT::idArray(tops));
+            while (query.next())
+                links.push_back({query.valueUInt(0), query.valueUInt(1)});
+        },
+        "dbFoldersGetFoldersWithParentRecursive: unable to count folders with parentID %1, "
+        "reason = %2",
+        tops.empty() ? 0 : *std::min_element(tops.begin(), tops.end()));
+    return links;
+}
+
+} // namespace
+
+int DBFileGetter(const ZT::DatabaseConnectionPtr& connection, quint32 fileId, DB_File& file)
+{
+    return ZT::logFailure([&] { return readFile(connection, file, "f.id = ?", fileId); },
+                          "%1: unable to find file with objectID %2 reason = %3", __func__, fileId);
+}
+
+std::unordered_map<quint32, DB_File> dbFilesGetItems(const ZT::DatabaseConnectionPtr& connection,
+                                                     const IDSet& fileIds)
+{
+    return ZT::logFailure(
+        [&] {
+            ZT::DatabaseQuery query = selectFiles(connection, "f.id = ANY(?::bigint[])");
+            query.addBindValue(ZT::idArray(fileIds));
+            std::unordered_map<quint32, DB_File> files(fileIds.size());
+            while (query.next())
+                files.try_emplace(query.valueUInt(0), fileAt(query));
+            return files;
+        },
+        "%1: unable to find a list of files, reason = %2", __func__);
+}
+
+std::vector<DB_File> dbFilesGetAllFilesetRevisionFiles(const ZT::DatabaseConnectionPtr& connection,
+                                                       quint32 revisionId)
+{
+    return ZT::logFailure(
+        [&] {
+            ZT::DatabaseQuery query = selectFiles(connection, "rev.id = ?");
+            query.addBindValue(revisionId);
+            query.exec();
+            std::vector<DB_File> files;
+            files.reserve(size_t(query.size()));
+            while (query.next())
+                files.push_back(fileAt(query));
+            return files;
+        },
+        "%1: unable to find files for fileset Revision ID %2, reason = %3", __func__, revisionId);
+}
+
+int dbFilesGetItemByNameParentFileset(const ZT::DatabaseConnectionPtr& connection,
+                                      const QString& name, quint32 parentId, quint32 revisionId,
+                                      DB_File& file)
+{
+    return ZT::logFailure(
+        [&] {
+            return readFile(connection, file,
+                            "f.name = ? AND f.parent_id = ? AND f.fileset_revision_id = ? "
+                            "ORDER BY f.id",
+                            name, parentId, revisionId);
+        },
+        "%1: unable to find file with name %2, parent %3, filesetRevisionID %4, reason = %5",
+        __func__, name, parentId, revisionId);
+}
+
+std::vector<quint32>
+dbFilesGetWithParentAndFilesetRevision(const ZT::DatabaseConnectionPtr& connection,
+                                       quint32 parentId, quint32 revisionId)
+{
+    return ZT::logFailure(
+        [&] {
+            return selectIds(connection,
+                             "SELECT id FROM admin.file WHERE fileset_revision_id = ? AND "
+                             "parent_id = ? ORDER BY id",
+                             revisionId, parentId);
+        },
+        "[%1]: unable to select files where parentID = %2 and filesetRevision = %3, reason = %4",
+        __func__, parentId, revisionId);
+}
+
+std::unordered_map<quint32, quint32>
+dbFilesGetFilesetIDs(const ZT::DatabaseConnectionPtr& connection, const IDSet& fileIds)
+{
+    return ZT::logFailure(
+        [&] {
+            ZT::DatabaseQuery query(
+                connection,
+                "SELECT id, fileset_revision_id FROM admin.file WHERE id = ANY(?::bigint[])");
+            query.addBindValue(ZT::idArray(fileIds));
+            std::unordered_map<quint32, quint32> revisions;
+            while (query.next())
+                revisions.emplace(query.valueUInt(0), query.valueUInt(1));
+            return revisions;
+        },
+        "%1: unable to find filesets of a list of files, reason = %2", __func__);
+}
+
+QString dbFilesetRevisionsGetFileWithExtension(const ZT::DatabaseConnectionPtr& connection,
+                                               quint32 revisionId, const QString& extension,
+                                               quint32& fileId)
+{
+    const QString ending = u'.' + extension;
+    const std::vector<quint32> files =
+        selectIds(connection,
+                  "SELECT id FROM admin.file WHERE fileset_revision_id = ? AND "
+                  "right(name, length(?::text)) = ? ORDER BY id LIMIT 2",
+                  revisionId, ending, ending);
+    if (files.empty())
+        return {};
+    fileId = files.front();
+    const QString path = publishedForkPath(fileId, 'D');
+    if (!QFile::exists(path))
+        logMessage(kLogFatal, "[%1] Failed to find fileID %2 on disk for filesetRevision %3",
+                   __func__, fileId, revisionId);
+    if (files.size() > 1)
+        logMessage(kLogFatal,
+                   "Mobile Fileset Revision %1 contained multiple .mobileconfig files, and is "
+                   "broken!",
+                   revisionId);
+    return path;
+}
+
+int DBFolderGetter::getParentID(quint32 folderId, quint32& parentId) const
+{
+    const std::vector<quint32> parents = ZT::logFailure(
+        [&] {
+            return selectIds(m_connection, "SELECT parent_id FROM admin.folder WHERE id = ?",
+                             folderId);
+        },
+        "DBFolderGetter: unable to find folder with objectID %1, reason = %2", folderId);
+    if (parents.empty())
+        return -1;
+    parentId = parents.front();
+    return 0;
+}
+
+int DBFolderGetter::getFolder(quint32 folderId, DB_Folder& folder) const
+{
+    return ZT::logFailure(
+        [&] { return takeFirst(readFolders(m_connection, "id = ?", folderId), folder); },
+        "[%1]: unable to get folder record, reason = %2", __func__);
+}
+
+void DBFolderGetter::getFolderBatch(const IDSet& folderIds,
+                                    const std::function<void(const DB_Folder&)>& take) const
+{
+    const std::vector<DB_Folder> folders = ZT::logFailure(
+        [&] { return readFolders(m_connection, "id = ANY(?::bigint[])", ZT::idArray(folderIds)); },
+        "[%1]: unable to select folders, reason = %2", __func__);
+    std::for_each(folders.begin(), folders.end(), take);
+}
+
+bool dbFolderExists(const ZT::DatabaseConnectionPtr& connection, quint32 folderId)
+{
+    if (folderId < kFirstOrdinaryFolder)
+        return folderId != 0;
+    quint32 parentId = 0;
+    return DBFolderGetter(connection).getParentID(folderId, parentId) == 0;
+}
+
+int dbFoldersGetItemByNameParent(const ZT::DatabaseConnectionPtr& connection, const QString& name,
+                                 quint32 parentId, DB_Folder& folder)
+{
+    return ZT::logFailure(
+        [&] {
+            return takeFirst(readFolders(connection, "name = ? AND parent_id = ?", name, parentId),
+                             folder);
+        },
+        "%1: unable to find folder with name %2, parent %3, reason = %4", __func__, name, parentId);
+}
+
+std::vector<DB_Folder> dbFoldersGetAllFolders(const ZT::DatabaseConnectionPtr& connection,
+                                              quint32 parentId)
+{
+    return ZT::logFailure([&] { return readFolders(connection, "parent_id = ?", parentId); },
+                          "%1: unable to fetch folders where parent_id = %2, reason = %3", __func__,
+                          parentId);
+}
+
+std::vector<quint32> dbFoldersGetAllFolderIDs(const ZT::DatabaseConnectionPtr& connection,
+                                              quint32 parentId)
+{
+    return ZT::logFailure(
+        [&] {
+            return selectIds(connection,
+                             "SELECT id FROM admin.folder WHERE parent_id = ? ORDER BY id",
+                             parentId);
+        },
+        "%1 : unable to get the folders with parent folder ID = %2; reason = %3", __func__,
+        parentId);
+}
+
+std::vector<FolderLink> dbFoldersGetTree(const ZT::DatabaseConnectionPtr& connection,
+                                         quint32 folderId)
+{
+    std::unordered_map<quint32, std::vector<quint32>> children;
+    for (const FolderLink& link : linksBelow(connection, {folderId}))
+        children[link.parentId].push_back(link.id);
+    std::vector<FolderLink> tree{{folderId, 0}};
+    IDSet visited{folderId};
+    for (size_t next = 0; next < tree.size(); ++next) {
+        const quint32 parentId = tree[next].id;
+        for (const quint32 id : children[parentId]) {
+            if (visited.insert(id).second)
+                tree.push_back({id, parentId});
+        }
+    }
+    return tree;
+}
+
+IDSet dbFoldersGetFoldersWithParentRecursive(const ZT::DatabaseConnectionPtr& connection,
+                                             const IDSet& folderIds)
+{
+    IDSet folders = folderIds;
+    for (const FolderLink& link : linksBelow(connection, folderIds))
+        folders.insert(link.id);
+    return folders;
+}
+
+void dbFilesGetFoldersRecursive(const ZT::DatabaseConnectionPtr& connection, FolderMap& folders,
+                                const IDSet& folderIds)
+{
+    std::vector<DB_Folder> found = ZT::logFailure(
+        [&] {
+            return readFolders(connection,
+                               "id IN (WITH RECURSIVE above(id) AS (SELECT unnest(?::bigint[]) "
+                               "UNION SELECT f.parent_id FROM admin.folder f JOIN above USING (id)"
+                               ") SELECT id FROM above)",
+                               ZT::idArray(folderIds));
+        },
+        "[%1]: unable to select folders, reason = %2", __func__);
+    for (DB_Folder& folder : found)
+        folders.try_emplace(folder.id, std::move(folder));
+}
+
+FolderMap dbFilesGetAllFoldersOfFileset(const ZT::DatabaseConnectionPtr& connection,
+                                        quint32 revisionId, bool omitRootWhenEmpty)
+{
+    const IDSet parents = ZT::logFailure(
+        [&] {
+            return selectIds<IDSet>(
+                connection,
+                "SELECT DISTINCT parent_id FROM admin.file WHERE fileset_revision_id = ?",
+                revisionId);
+        },
+        "[%1]: unable to select files in fileset %2, reason = %3", __func__, revisionId);
+    FolderMap folders;
+    if (!parents.empty() || !omitRootWhenEmpty)
+        folders[kRootFolder].id = kRootFolder;
+    dbFilesGetFoldersRecursive(connection, folders, parents);
+    return folders;
+}
