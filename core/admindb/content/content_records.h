@@ -1,7 +1,7 @@
 // The files and folders that revisions are made of.
 //
-// A file belongs to one revision. A folder belongs to none: the folders of a revision are those that
-// hold its files and all above them, and revisions usually share theirs.
+// A file belongs to one revision. A folder belongs to none: the folders of a revision are those
+// that hold its files and all above them, and revisions usually share theirs.
 #pragma once
 
 #include "runtime/host/file_acl.h"

@@ -1,5 +1,6 @@
 // Reads of files and folders. What answers an int gives 0 when it has found the thing and -1 when
-// not, and then leaves its output alone. Names are compared exactly; of namesakes the oldest counts.
+// not, and then leaves its output alone. Names are compared exactly; of namesakes the oldest
+// counts.
 #pragma once
 
 #include "admindb/content/content_records.h"

@@ -121,14 +121,15 @@ dbFilesetsGetFilesetDependenciesWithStatus(const ZT::DatabaseConnectionPtr& conn
         return {};
     return ZT::logFailure(
         [&] {
-            ZT::DatabaseQuery query = selectResolved(
-                connection, "s.last_status",
-                "JOIN admin.user_status s ON s.fileset_revision_id = standard.id "
-                "WHERE s.user_id = ?");
+            ZT::DatabaseQuery query =
+                selectResolved(connection, "s.last_status",
+                               "JOIN admin.user_status s ON s.fileset_revision_id = standard.id "
+                               "WHERE s.user_id = ?");
             query.addBindValue(clientId);
             FilesetDependencyStatusMap dependencies;
             while (query.next())
-                dependencies[query.valueUInt(0)].push_back({dependencyAt(query), query.valueInt(4)});
+                dependencies[query.valueUInt(0)].push_back(
+                    {dependencyAt(query), query.valueInt(4)});
             return dependencies;
         },
         "[%1] Error loading filesets dependencies for user %2, reason = %3", __func__, clientId);

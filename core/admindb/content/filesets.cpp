@@ -39,12 +39,12 @@ DB_Fileset filesetAt(const ZT::DatabaseQuery& row)
 
 DB_FilesetRevision revisionAt(const ZT::DatabaseQuery& row)
 {
-    return {row.valueUInt(0),     row.valueUInt(1),
-            row.valueString(2),   revisionProperties(row.valueByteArray(3), row.valueInt(4)),
-            row.valueBool(5),     row.valueInt(6) != 0,
-            row.valueInt(7),      row.valueLongLong(8),
-            row.valueUInt(9),     row.valueString(10),
-            row.valueUInt(11),    row.valueUInt(12)};
+    return {row.valueUInt(0),   row.valueUInt(1),
+            row.valueString(2), revisionProperties(row.valueByteArray(3), row.valueInt(4)),
+            row.valueBool(5),   row.valueInt(6) != 0,
+            row.valueInt(7),    row.valueLongLong(8),
+            row.valueUInt(9),   row.valueString(10),
+            row.valueUInt(11),  row.valueUInt(12)};
 }
 
 } // namespace

@@ -92,9 +92,9 @@ UpdatePlatform dbGetSoftwareUpdatePlatform(const ZT::DatabaseConnectionPtr& conn
 {
     const quint32 subType = ZT::logFailure(
         [&] {
-            ZT::DatabaseQuery query(connection,
-                                    "SELECT sub_type FROM admin.fileset f JOIN "
-                                    "admin.fileset_revision r ON r.fileset_id = f.id WHERE r.id = ?");
+            ZT::DatabaseQuery query(
+                connection, "SELECT sub_type FROM admin.fileset f JOIN "
+                            "admin.fileset_revision r ON r.fileset_id = f.id WHERE r.id = ?");
             query.addBindValue(revisionId);
             return query.nextUInt();
         },

@@ -1,0 +1,106 @@
+#include "admindb/content/fileset_changes.h"
+
+#include "admindb/content/content_tree.h"
+#include "admindb/content/filesets.h"
+#include "admindb/content/id_columns.h"
+#include "admindb/content/revision_scripts.h"
+#include "admindb/content/software_updates.h"
+#include "runtime/names/fileset_keys.h"
+
+void dbFilesetSetProperties(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
+                            PropertyMap& properties, WorkCopies& copies)
+{
+    dbWriteRequirementScriptsIntoProperties(connection, revisionId, properties);
+    dbReorderScriptIDs(connection, revisionId, properties, copies);
+    const quint32 updateId = dbFilesetFindGenericUpdate(connection, revisionId, properties);
+    ZT::logFailure(
+        [&] {
+            ZT::DatabaseQuery query(connection,
+                                    "UPDATE admin.fileset_revision SET properties_xml = ?, "
+                                    "modified_flag = 1, priority = ? WHERE id = ? "
+                                    "RETURNING fileset_id");
+            query.bindValues(QString::fromUtf8(variantToPlistXml(properties)),
+                             properties.values.value(fileset_keys::kPriority).toInt(), revisionId);
+            const quint32 filesetId = query.scalarUInt();
+            if (updateId != 0)
+                changeRows(connection,
+                           "UPDATE admin.fileset SET generic_update_id = ? WHERE id = ?", updateId,
+                           filesetId);
+        },
+        "%1: unable to set properties on fileset %2, reason = %3", __func__, revisionId);
+}
+
+void dbFilesetResaveProperties(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
+                               WorkCopies& copies)
+{
+    PropertyMap properties = dbFilesetReturnProperties(connection, revisionId);
+    dbFilesetSetProperties(connection, revisionId, properties, copies);
+}
+
+void dbFilesetSetCompleteStatus(const ZT::DatabaseConnectionPtr& connection, quint32 filesetId,
+                                quint32 revisionId, bool complete, WorkCopies& copies)
+{
+    ZT::logFailure(
+        [&] {
+            changeRows(connection, "UPDATE admin.fileset SET partial_flag = ? WHERE id = ?",
+                       !complete, filesetId);
+        },
+        "[%1]: unable to change fileset %2, reason = %3", __func__, filesetId);
+    if (revisionId != 0)
+        dbFilesetResaveProperties(connection, revisionId, copies);
+}
+
+void dbFilesetRevisionSetIsModified(const ZT::DatabaseConnectionPtr& connection,
+                                    const IDSet& revisionIds)
+{
+    const QString ids = ZT::idArray(revisionIds);
+    ZT::logFailure(
+        [&] {
+            changeRows(connection,
+                       "UPDATE admin.fileset_revision SET modified_flag = 1 "
+                       "WHERE id = ANY(?::bigint[])",
+                       ids);
+        },
+        "[%1]: unable to set modified flag to 1 for fileset revisions %2, reason = %3", __func__,
+        ids);
+}
+
+IDSet dbFilesTouchAllFilesetRevisionsWithFolderTrees(const ZT::DatabaseConnectionPtr& connection,
+                                                     const IDSet& folderIds)
+{
+    const IDSet folders = dbFoldersGetFoldersWithParentRecursive(connection, folderIds);
+    return ZT::logFailure(
+        [&] {
+            return selectIds<IDSet>(connection,
+                                    "UPDATE admin.fileset_revision SET modified_flag = 1 WHERE id "
+                                    "IN (SELECT fileset_revision_id FROM admin.file "
+                                    "WHERE parent_id = ANY(?::bigint[])) RETURNING fileset_id",
+                                    ZT::idArray(folders));
+        },
+        "[%1]: unable to modify fileset, reason = %2", __func__);
+}
+
+bool dbFilesetRevisionDelete(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
+                             qint64 successorId)
+{
+    return ZT::logFailure(
+        [&] {
+            const std::vector<quint32> leftWithoutDefault = selectIds(
+                connection,
+                "SELECT fileset_id FROM admin.fileset_revision WHERE id = ? AND is_default",
+                revisionId);
+            if (successorId != 0 && !leftWithoutDefault.empty() &&
+                changeRows(connection,
+                           "UPDATE admin.fileset_revision SET is_default = TRUE, modified_flag = 1 "
+                           "WHERE id = ? AND id <> ? AND fileset_id = ?",
+                           successorId, revisionId, leftWithoutDefault.front()) == 0)
+                return false;
+            changeRows(connection,
+                       "DELETE FROM admin.security_descriptor WHERE object_id IN "
+                       "(SELECT id FROM admin.file WHERE fileset_revision_id = ?)",
+                       revisionId);
+            changeRows(connection, "DELETE FROM admin.fileset_revision WHERE id = ?", revisionId);
+            return true;
+        },
+        "[%1]: Unable to remove fileset revision %2, reason = %3", __func__, revisionId);
+}

@@ -1,0 +1,107 @@
+#include "admindb/content/tree_settings.h"
+
+#include "admindb/content/content_changes.h"
+#include "admindb/content/content_tree.h"
+#include "admindb/content/fileset_changes.h"
+#include "admindb/content/id_columns.h"
+#include "runtime/db/attempt.h"
+
+namespace {
+
+constexpr quint32 kKeptBits = 0xFFFFFF08;
+constexpr char kSetVerification[] = "zephtor_bits = (zephtor_bits & ?) | ?";
+
+// The folders of the revision that are this one or lie below it.
+IDSet collectFolderInfo(const ZT::DatabaseConnectionPtr& connection, quint32 folderId,
+                        quint32 revisionId)
+{
+    IDSet folders;
+    for (const auto& [id, folder] : dbFilesGetAllFoldersOfFileset(connection, revisionId, false))
+        folders.insert(id);
+    if (folderId == kRootFolder)
+        return folders;
+    const IDSet below = dbFoldersGetFoldersWithParentRecursive(connection, {folderId});
+    std::erase_if(folders, [&](quint32 id) { return !below.contains(id); });
+    return folders;
+}
+
+template <typename... Values>
+void setOnFiles(const ZT::DatabaseConnectionPtr& connection, quint32 folderId, quint32 revisionId,
+                const char* assignments, const Values&... values)
+{
+    const QString update =
+        fillText("UPDATE admin.file SET %1 WHERE fileset_revision_id = ?", assignments);
+    if (folderId == kRootFolder)
+        changeRows(connection, update, values..., revisionId);
+    else
+        changeRows(connection, update + " AND parent_id = ANY(?::bigint[])", values..., revisionId,
+                   ZT::idArray(dbFoldersGetFoldersWithParentRecursive(connection, {folderId})));
+    dbFilesetRevisionSetIsModified(connection, {revisionId});
+}
+
+constexpr char kAttributesFailure[] =
+    "[%1]: unable to set attributes on files in fileset revision %2, reason = %3";
+
+} // namespace
+
+IDSet setFolderTreeMode(const ZT::DatabaseConnectionPtr& connection, quint32 folderId, quint32 mode,
+                        quint32 revisionId)
+{
+    return ZT::logFailure(
+        [&] {
+            changeRows(connection,
+                       "UPDATE admin.folder SET unix_mode = ? "
+                       "WHERE id = ANY(?::bigint[]) AND unix_mode <> ?",
+                       mode, ZT::idArray(collectFolderInfo(connection, folderId, revisionId)),
+                       mode);
+            setOnFiles(connection, folderId, revisionId, "unix_mode = ?", mode);
+            return dbFilesTouchAllFilesetRevisionsWithFolderTrees(connection, {folderId});
+        },
+        kAttributesFailure, __func__, revisionId);
+}
+
+IDSet setFolderTreeOwnership(const ZT::DatabaseConnectionPtr& connection, quint32 folderId,
+                             qint32 owner, qint32 group, quint32 revisionId)
+{
+    return ZT::logFailure(
+        [&] {
+            const IDSet folders = collectFolderInfo(connection, folderId, revisionId);
+            IDSet changed = selectIds<IDSet>(
+                connection,
+                "UPDATE admin.folder SET unix_owner_id = ?, unix_group_id = ? "
+                "WHERE id = ANY(?::bigint[]) AND (unix_owner_id <> ? OR unix_group_id <> ?) "
+                "RETURNING id",
+                owner, group, ZT::idArray(folders), owner, group);
+            changed.merge(dbDeleteACLs(connection, folders));
+            setOnFiles(connection, folderId, revisionId, "unix_owner_id = ?, unix_group_id = ?",
+                       owner, group);
+            return dbFilesTouchAllFilesetRevisionsWithFolderTrees(connection, changed);
+        },
+        kAttributesFailure, __func__, revisionId);
+}
+
+void dbFilesSetTreeVerification(const ZT::DatabaseConnectionPtr& connection, quint32 folderId,
+                                quint32 bits, quint32 revisionId)
+{
+    ZT::logFailure(
+        [&] { setOnFiles(connection, folderId, revisionId, kSetVerification, kKeptBits, bits); },
+        "[%1]: unable to set verification on files in fileset revision %2, reason = %3", __func__,
+        revisionId);
+}
+
+int dbSetFileVerification(const ZT::DatabaseConnectionPtr& connection, quint32 fileId, quint32 bits)
+{
+    IDSet revisions;
+    const bool isDone = ZT::attempt(
+        connection,
+        [&] {
+            revisions = selectIds<IDSet>(
+                connection,
+                fillText("UPDATE admin.file SET %1 WHERE id = ? RETURNING fileset_revision_id",
+                         kSetVerification),
+                kKeptBits, bits, fileId);
+            dbFilesetRevisionSetIsModified(connection, revisions);
+        },
+        "%1: unable to modify file attributes for file id %2, reason = %3", __func__, fileId);
+    return isDone && !revisions.empty() ? 0 : -1;
+}
