@@ -204,7 +204,7 @@ void firstExchangeWithDatabase(const ZT::DatabaseConnectionPtr& connection)
                                         connection);
     enrolAnnouncedDevices();
     takeUpNewClients(connection);
-    ServerDBCache::Cycle cycle = ServerDBCache::instance().syncData();
+    Cycle cycle = ServerDBCache::instance().syncData();
     retrieveExpressionData();
     firstSmartGroupEvaluation();
     transaction.commit();

@@ -231,6 +231,7 @@ void handleClientRequest(const msg::Message& message, msg::MessagingControllerBa
         if (!ZTServerHandleRequest(request, channel))
             return false;
         controller->reply(message, channel.reply());
+        channel.replyHasLeft();
         return true;
     });
     countRequest("nats", request.type, outcome);

@@ -154,7 +154,7 @@ void PeriodicChecks::exchangeWithDatabase()
     const gpb_server::Preferences preferences = DB_Preferences::getPreferences(connection, true);
     logChanges(*gPrefs(), preferences);
     setPrefs(preferences);
-    ServerDBCache::Cycle cycle = ServerDBCache::instance().syncData();
+    Cycle cycle = ServerDBCache::instance().syncData();
     transaction.commit();
     cycle.committed();
     dbGenericClientUpdateLastConnectedToZtxServer(connection, began);

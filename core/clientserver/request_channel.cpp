@@ -26,6 +26,11 @@ bool TlsChannel::write(const google::protobuf::Message& message)
     return writeProtobufMessage(message, m_socket);
 }
 
+void TlsChannel::whenAnswerHasLeft(std::function<void()> action)
+{
+    m_socket.whenSent(std::move(action));
+}
+
 QHostAddress TlsChannel::peerAddress() const
 {
     return m_socket.peerAddress();
@@ -76,6 +81,17 @@ bool NatsChannel::write(const BoosterReply& reply)
 bool NatsChannel::write(const google::protobuf::Message& message)
 {
     return writeProtobufMessageNoWait(message, m_reply);
+}
+
+void NatsChannel::whenAnswerHasLeft(std::function<void()> action)
+{
+    m_afterReply.push_back(std::move(action));
+}
+
+void NatsChannel::replyHasLeft()
+{
+    for (const auto& action : std::exchange(m_afterReply, {}))
+        action();
 }
 
 RequestSender NatsChannel::sender() const

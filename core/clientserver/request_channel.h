@@ -33,6 +33,10 @@ public:
     virtual bool write(const BoosterReply& reply) = 0;
     virtual bool write(const google::protobuf::Message& message) = 0; // in a frame
 
+    // After the last write. `action` runs on this thread once the socket has sent all that was
+    // written, or the bus has taken it: maybe at once, maybe after the channel's end, maybe never.
+    virtual void whenAnswerHasLeft(std::function<void()> action) = 0;
+
     virtual QHostAddress peerAddress() const { return {}; }
     virtual RequestSender sender() const = 0;
 
@@ -49,6 +53,7 @@ public:
     bool write(const QByteArray& bytes) override;
     bool write(const BoosterReply& reply) override;
     bool write(const google::protobuf::Message& message) override;
+    void whenAnswerHasLeft(std::function<void()> action) override;
     QHostAddress peerAddress() const override;
     RequestSender sender() const override;
     void startSession() override;
@@ -67,15 +72,18 @@ public:
     // False when the message is too short to hold a request.
     bool readRequest(BoosterRequest& request);
     const QByteArray& reply() const { return m_reply.data(); }
+    void replyHasLeft();
 
     QByteArray read(quint32 size) override;
     bool write(const QByteArray& bytes) override;
     bool write(const BoosterReply& reply) override;
     bool write(const google::protobuf::Message& message) override;
+    void whenAnswerHasLeft(std::function<void()> action) override;
     RequestSender sender() const override;
 
 private:
     const msg::Message& m_message;
     QBuffer m_payload;
     QBuffer m_reply;
+    std::vector<std::function<void()>> m_afterReply;
 };

@@ -341,6 +341,21 @@ void SslSocket::noteAnswerTaken()
 {
     m_answerTaken = true;
     m_lastActivity.start();
+    if (unsentBytes() == 0) {
+        for (const auto& action : std::exchange(m_whenSent, {}))
+            action();
+    }
+}
+
+void SslSocket::whenSent(std::function<void()> action)
+{
+    if (state() != ConnectedState)
+        return;
+    if (unsentBytes() == 0)
+        return action();
+    m_whenSent.push_back(std::move(action));
+    connect(this, &QSslSocket::encryptedBytesWritten, this, &SslSocket::noteAnswerTaken,
+            Qt::UniqueConnection);
 }
 
 // Closes when the peer has taken everything, or nothing for too long.

@@ -92,6 +92,10 @@ public:
     // wait: a slow reader would hold up all the others. The event loop sends what is left.
     bool waitForBytesWritten(int msecs) override;
 
+    // Runs `action` once all that has been written has left: at once, from the event loop, or never
+    // when the connection ends first. It must not throw.
+    void whenSent(std::function<void()> action);
+
     // Says good-bye to the peer, forgets all receivers and leaves `socket` null. What a handler has
     // answered still reaches a slow reader.
     static void closeAndDeleteSocket(SslSocket*& socket);
@@ -135,6 +139,7 @@ private:
 
     QBasicTimer m_answerTimer;
     bool m_answerTaken = false; // some of it, since the timer last fired
+    std::vector<std::function<void()>> m_whenSent;
 
     bool m_staleCheck = false;
     QBasicTimer m_staleTimer;

@@ -10,6 +10,7 @@
 #include "admindb/clients/client_upgrades.h"
 #include "admindb/content/filesets.h"
 #include "clientserver/cache/certificate_owners.h"
+#include "clientserver/cache/cycle.h"
 #include "clientserver/request_sender.h"
 #include "runtime/snapshot.h"
 #include "runtime/version.h"
@@ -71,35 +72,17 @@ public:
 
     // Exchange with the database
 
-    // What one cycle has written. Until it is told that this was committed it can give everything
-    // back to the cache, and does so when it is destroyed.
-    class Cycle {
-    public:
-        Cycle(Cycle&& other) noexcept : m_cache(std::exchange(other.m_cache, nullptr)) {}
-        Cycle& operator=(Cycle&&) = delete;
-        ~Cycle() { end(false); }
-
-        void committed() { end(true); }
-
-    private:
-        friend class ServerDBCache;
-        explicit Cycle(ServerDBCache* cache) : m_cache(cache) {}
-        void end(bool committed);
-
-        ServerDBCache* m_cache; // null: nothing was written, or it has ended
-    };
-
     // Writes what has been collected and reads everything anew, inside the caller's transaction on
-    // this thread's connection:
-    //
-    //     ZT::DatabaseTransaction transaction("Admin DB: periodic checks", connection);
-    //     auto cycle = ServerDBCache::instance().syncData();
-    //     transaction.commit();
-    //     cycle.committed();
+    // this thread's connection. Requests see the new clients and the new model number once the
+    // cycle is committed; one that isn't gives back to the cache all that it has taken.
     //
     // Does nothing while the admin server changes the model, unless that has kept it waiting for
-    // half a minute: then it waits for the end of the change. One thread only.
-    [[nodiscard]] Cycle syncData();
+    // half a minute and it `mayWait`: then it waits for the end of the change. One thread only.
+    [[nodiscard]] Cycle syncData(bool mayWait = true);
+
+    // `step` takes part in every cycle from now on, after those that were added before it. It stays
+    // the caller's. On the cycle's thread.
+    void addStep(CycleStep& step) { m_steps.push_back(&step); }
 
     // The next cycle reads also what only changes with the model.
     void markModelChanged() { m_modelChanged = true; }
@@ -132,9 +115,10 @@ private:
         gpb_server::DjangoServerData mdm;
     };
 
-    void readModelData(const ZT::DatabaseConnectionPtr& connection);
-    void writeCollected(const ZT::DatabaseConnectionPtr& connection);
-    void readClients(const ZT::DatabaseConnectionPtr& connection);
+    bool readModelData(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle);
+    void takeCollected(Cycle& cycle);
+    void writeCollected(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle);
+    void readClients(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle);
     void processTaskQueue();
 
     Snapshot<CachedClients> m_clients;
@@ -157,7 +141,8 @@ private:
 
     // Of the cycle's thread
     QElapsedTimer m_lastSync;
-    bool m_hasReadModel = false; // in a cycle that hasn't been committed yet
+    bool m_isModelServed = true; // false: a step has refused the one that was read last
+    std::vector<CycleStep*> m_steps;
 
     std::mutex m_taskQueueMutex;
     std::deque<std::function<void()>> m_taskQueue;

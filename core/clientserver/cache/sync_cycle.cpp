@@ -96,57 +96,65 @@ void ServerDBCache::Collected::addOlder(Collected&& older)
     priorNameClearSet.merge(older.priorNameClearSet);
 }
 
-void ServerDBCache::Cycle::end(bool committed)
+Cycle ServerDBCache::syncData(bool mayWait)
 {
-    ServerDBCache* const cache = std::exchange(m_cache, nullptr);
-    if (!cache)
-        return;
-    if (std::exchange(cache->m_hasReadModel, false) && !committed)
-        cache->m_modelChanged = true;
-    const std::lock_guard lock(cache->m_cacheLock);
-    if (!committed)
-        cache->m_collected.addOlder(std::move(cache->m_written));
-    cache->m_written = {};
-}
-
-ServerDBCache::Cycle ServerDBCache::syncData()
-{
-    const bool mayWait = !m_lastSync.isValid() || m_lastSync.hasExpired(kLongestTryMs);
-    const unsigned flags = mayWait ? 0u : unsigned(ZT::DatabaseConnection::TryLock);
+    const bool waits = mayWait && (!m_lastSync.isValid() || m_lastSync.hasExpired(kLongestTryMs));
+    const unsigned flags = waits ? 0u : unsigned(ZT::DatabaseConnection::TryLock);
     const auto connection = ZT::DatabaseMgr::getConnection();
+    Cycle cycle;
     if (!connection->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_SYNC_KEY, flags)) {
         logMessage(kLogTrace, "%1 could not obtain lock, doing nothing", kSyncData);
-        return Cycle(nullptr);
+        return cycle;
     }
     logMessage(kLogTrace, "%1 lock obtained, running syncdata. (Flags=%2)", kSyncData, flags);
     m_lastSync.start();
 
-    Cycle cycle(this);
-    if (m_modelChanged.exchange(false)) {
-        m_hasReadModel = true;
-        readModelData(connection);
+    // The number tells of a change as well: its notice may have got lost.
+    const qint32 modelNumber = loadModelInfo();
+    if (m_modelChanged.exchange(false) || modelNumber != m_modelNumber || !m_isModelServed) {
+        cycle.onRollback([this] { markModelChanged(); });
+        m_isModelServed = readModelData(connection, cycle);
     }
     m_clientUpgrades.set(dbClientUpgradeInfo(connection));
-    {
+    takeCollected(cycle);
+    writeCollected(connection, cycle);
+    readClients(connection, cycle);
+    cycle.onCommit([this, modelNumber] {
+        if (m_isModelServed)
+            m_modelNumber = modelNumber;
+        logMessage(kLogDebug, "ServerDBCache::syncData() finished, found list of %1 allowed users",
+                   m_clients.get()->records.size());
+        Collected written; // freed after the lock
         const std::lock_guard lock(m_cacheLock);
-        m_written = std::exchange(m_collected, {});
-    }
-    writeCollected(connection);
-    readClients(connection);
-    m_modelNumber = loadModelInfo();
-    logMessage(kLogDebug, "ServerDBCache::syncData() finished, found list of %1 allowed users",
-               m_clients.get()->records.size());
+        std::swap(written, m_written);
+    });
     return cycle;
 }
 
-void ServerDBCache::readModelData(const ZT::DatabaseConnectionPtr& connection)
+bool ServerDBCache::readModelData(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle)
 {
     m_kioskCategories.set(loadKioskCategories());
     m_filesetNames.set(dbFilesetsGetNameHash(connection));
     m_revisionNames.set(dbFilesetsGetRevisionNameHash(connection));
+    bool canBeServed = true;
+    for (CycleStep* const step : m_steps)
+        canBeServed &= step->readModel(connection, cycle);
+    return canBeServed;
 }
 
-void ServerDBCache::writeCollected(const ZT::DatabaseConnectionPtr& connection)
+void ServerDBCache::takeCollected(Cycle& cycle)
+{
+    cycle.onRollback([this] {
+        Collected older; // what is left of it is freed after the lock
+        const std::lock_guard lock(m_cacheLock);
+        std::swap(older, m_written);
+        m_collected.addOlder(std::move(older));
+    });
+    const std::lock_guard lock(m_cacheLock);
+    m_written = std::exchange(m_collected, {});
+}
+
+void ServerDBCache::writeCollected(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle)
 {
     if (const auto& ids = m_written.needsInventoryClientClearSet; !ids.empty()) {
         logMessage(kLogDebug, "clearing the needsInventoryClient flag to user(s) %1", idList(ids));
@@ -163,15 +171,16 @@ void ServerDBCache::writeCollected(const ZT::DatabaseConnectionPtr& connection)
                getModelNumber(), m_written.loginMap.size(),
                m_written.newClientNameDB_UserMap.size());
     writeLogons(connection, m_written.loginMap);
+    for (CycleStep* const step : m_steps)
+        step->exchange(connection, cycle);
     handleNewClients(m_written.newClientNameDB_UserMap);
 }
 
-void ServerDBCache::readClients(const ZT::DatabaseConnectionPtr& connection)
+// After the commit: the transaction sees clients of its own making, whose ids may never exist.
+void ServerDBCache::readClients(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle)
 {
-    auto counts = dbUsersStatusGetKioskDownloadCounts(connection);
-    auto owners = dbCertificateRows(connection);
-    m_itemNames.set(dbItemNames(connection));
-    m_clients.set(dbUsersGetUserCachedInfo(connection));
-    m_certificateOwners.replace(std::move(owners));
-    m_kioskDownloadCounts.set(std::move(counts));
+    cycle.publish(m_itemNames, dbItemNames(connection));
+    cycle.publish(m_clients, dbUsersGetUserCachedInfo(connection));
+    m_certificateOwners.replace(dbCertificateRows(connection)); // a revocation needs no commit
+    cycle.publish(m_kioskDownloadCounts, dbUsersStatusGetKioskDownloadCounts(connection));
 }
