@@ -1,4 +1,4 @@
-#!/usr/bin/env python3
+#!/usr/bin/python3
 """Writes the inventory classes from the model tables.
 
     generate_model.py OUTPUT_FOLDER clients.model mobile.model ...

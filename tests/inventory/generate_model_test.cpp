@@ -39,8 +39,8 @@ TEST(GenerateModel, NamesTheBrokenRow)
         file.close();
 
         QProcess generator;
-        generator.start("python3", {sourcePath("core/inventory/generate_model.py"),
-                                    folder.filePath("out"), table});
+        generator.start("/usr/bin/python3", {sourcePath("core/inventory/generate_model.py"),
+                                             folder.filePath("out"), table});
         ASSERT_TRUE(generator.waitForFinished());
         EXPECT_NE(generator.exitCode(), 0);
         const QByteArray output = generator.readAllStandardError();
