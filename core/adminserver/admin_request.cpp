@@ -6,8 +6,6 @@
 #include "clientserver/server_application.h"
 #include "messaging/change_data_manager.h"
 #include "proto/messages.h"
-#include "runtime/db/database_mgr.h"
-#include "runtime/db/transaction.h"
 #include "runtime/log.h"
 #include "transport/frame.h"
 #include "transport/ssl_socket.h"
@@ -112,95 +110,27 @@ void AdminRequestData::performRequestProcessingOnThread()
         AuditFileWriter::instance().auditUnknownSession(audit);
         return refuse(kUnknownSession);
     }
-    if (!readAdditionalBytes()) {
+    const AdminRequestKind& kind = adminRequestKind(code());
+    if (!kind.isUpload() && !readAdditionalBytes()) {
         logMessage(kLogFatal, "request error; the additional data for the request either could not "
                               "be allocated or read - request rejected");
         return refuse(kIllegalRequest);
     }
-    handle();
+    handle(kind, AuditFileWriter::instance());
+    // Whatever the result: the others then read what there is.
+    if (code() == gpb_server::ZTS_ADMIN_SET_PREFERENCES)
+        ZTServerApplication::instance()->publishMdmConfigChanged();
     if (reply.result() != kDone && code() != gpb_server::ZTS_ADMIN_REQUEST_LOGON &&
         code() != gpb_server::ZTS_GET_FOLDER_INFO_MULTI)
         logMessage(kLogDebug,
                    "[%1,%2] error with request type '%3', datafield1() is %4, result is %5",
                    codeName(), adminLabel(), codeName(), request.datafield1(), reply.result());
     answer();
+    if (m_closesAfterAnswer && m_socket)
+        closeAfterFarewell();
     logMessage(kLogTrace, "%1: done [%2] - req type = %3, admin = %4",
                "performRequestProcessingOnThreadImpl", clock.elapsed(), codeName(), adminLabel());
     ChangeDataManager::instance().flush();
-}
-
-// Runs a step and turns what it throws into the answer's result.
-template <typename Step>
-bool AdminRequestData::runStep(Step step)
-{
-    const auto fail = [this](int result) {
-        reply.set_result(result);
-        m_replyData.clear(); // it may tell of what has been undone
-        return false;
-    };
-    const auto failInDatabase = [&](const std::exception& exception) {
-        logMessage(kLogFatal, "****** EXCEPTION ERROR on request %1: %2", codeName(),
-                   exception.what());
-        return fail(kDatabaseError);
-    };
-    try {
-        step();
-        return true;
-    } catch (const DatabaseSQLException& exception) {
-        return failInDatabase(exception);
-    } catch (const DatabaseTextException& exception) {
-        return failInDatabase(exception);
-    } catch (const DatabaseMgrException& exception) {
-        return failInDatabase(exception);
-    } catch (const std::bad_alloc&) {
-        logMessage(kLogFatal, "serious error in ztxserver, out of memory");
-        return fail(kDatabaseError);
-    } catch (const std::exception& exception) {
-        logMessage(kLogFatal, "****** STD::EXCEPTION ERROR on request %1: %2", codeName(),
-                   exception.what());
-        return fail(kUnexpectedError);
-    } catch (...) {
-        logMessage(kLogFatal, "****** GENERIC EXCEPTION ERROR on request %1", codeName());
-        return fail(kUnexpectedError);
-    }
-}
-
-void AdminRequestData::handle()
-{
-    const AdminRequestKind& kind = adminRequestKind(code());
-    bool isHandled = false;
-    const bool isDone = runStep([&] {
-        const DatabaseConnectionPtr connection = DatabaseMgr::getConnection();
-        std::optional<DatabaseTransaction> transaction;
-        if (kind.hasTransaction())
-            transaction.emplace(QStringLiteral("ADM, ") + codeName(), connection);
-        if (!checkModelLock(connection)) {
-            reply.set_result(kModelUpdateRunning);
-            reply.set_datafield1(0);
-            return;
-        }
-        isHandled = true;
-        if (kind.handler)
-            kind.handler(*this, connection);
-        else
-            reply.set_result(kIllegalRequest);
-        if (transaction)
-            transaction->commit();
-    });
-    if (isDone && m_deferredAction)
-        runStep(m_deferredAction);
-    // Whatever the result: the others then read what there is.
-    if (code() == gpb_server::ZTS_ADMIN_SET_PREFERENCES)
-        ZTServerApplication::instance()->publishMdmConfigChanged();
-    if (isHandled && kind.isChange())
-        announceChange();
-}
-
-// The place from which the other processes and the audit file will learn of a change, also of one
-// that has failed.
-void AdminRequestData::announceChange()
-{
-    logMessage(kLogTrace, "[%1,%2] Changes aren't announced yet", codeName(), adminLabel());
 }
 
 // Bytes that nobody wants are read all the same: the next request follows them.
@@ -263,8 +193,13 @@ void AdminRequestData::refuse(int result)
     reply.set_result(result);
     reply.set_datafield1(quint64(code()));
     answer();
-    // What the console still sends would make the system throw the answer away as soon as the
-    // socket is closed.
+    closeAfterFarewell();
+}
+
+// What the console still sends would make the system throw the answer away as soon as the socket
+// is closed.
+void AdminRequestData::closeAfterFarewell()
+{
     QElapsedTimer clock;
     clock.start();
     while (request.additionalbytes() > 0 && !clock.hasExpired(kFarewellMs) &&

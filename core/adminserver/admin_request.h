@@ -1,7 +1,7 @@
 // One request of a console, or one that the process makes for itself, with its answer.
 //
-// A request code is answered by a handler. To add one, write it in handlers/ and name it in the
-// code's row of request_table.cpp:
+// A request code is answered by a handler. To add one, write it in a file of handlers/, declare it
+// in that file's header and name it in the code's row of request_table.cpp:
 //
 //     void getThings(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 //     {
@@ -13,9 +13,18 @@
 // It runs on a pool thread, after all checks, in a transaction that its caller commits: a handler
 // never commits. What it throws becomes a result of its own (-200, -199) and undoes the
 // transaction.
+//
+// A change request is announced and audited without the handler's doing, whatever its result:
+//
+//     handler → commit → further packets and records → deferred actions → own packet and record
+//
+// When the transaction is undone, only the own packet and its record remain, with the keys of the
+// code's row, `user_data` and the result.
 #pragma once
 
+#include "admindb/access/permissions.h"
 #include "adminserver/audit/audit_file.h"
+#include "adminserver/change_packets.h"
 #include "adminserver/result_codes.h"
 #include "adminserver/sessions.h"
 #include "runtime/db/connection.h"
@@ -25,6 +34,7 @@
 #include <functional>
 
 class RestrictionManager;
+struct AdminRequestKind;
 
 // Where the requests see who holds the model. Once, before the first request.
 void setModelLocks(const RestrictionManager* locks);
@@ -32,6 +42,18 @@ void setModelLocks(const RestrictionManager* locks);
 namespace ZT {
 
 class SslSocket;
+
+// Ends a handler: its transaction is undone, and the console gets this result without data.
+class RequestFailure : public std::exception {
+public:
+    explicit RequestFailure(int result) : m_result(result) {}
+
+    int result() const { return m_result; }
+    const char* what() const noexcept override { return "the request has failed"; }
+
+private:
+    int m_result;
+};
 
 class AdminRequestData {
 public:
@@ -61,12 +83,43 @@ public:
     void setReplyData(const QByteArray& data);
     const QByteArray& replyData() const { return m_replyData; }
 
-    // Runs after the commit and before the answer, whose result it may still set.
-    void setDeferredAction(std::function<void()> action) { m_deferredAction = std::move(action); }
+    // They run in order after the commit and before the answer, whose result they may still set.
+    // One that throws sets the result, and the rest still run.
+    void addDeferredAction(std::function<void()> action);
+    // These run in their place when the transaction is undone, for what lies outside the database.
+    void addRollbackAction(std::function<void()> action);
+
+    // Refuses the whole request (RequestFailure, -4) unless the administrator has `level` or a
+    // lower one on all of the items; one statement. dbHighestAdminLevel tells which keys there are.
+    void requireLevel(const DatabaseConnectionPtr& connection, const std::vector<ObjectKey>& items,
+                      int level);
+
+    // The request's own packet. It has the keys of the code's row when the handler starts, which
+    // adds the contents: name, payloads, lists. Type, owner and result are filled in at the end.
+    gpb_server::ChangePacket changePacket;
+    // The parent's key gets the type of a fileset group, whatever it is; -1 leaves a key as it is.
+    void setChangedObjects(quint32 type, quint64 id, qint64 parent = -1, qint64 fileset = -1);
+    void setChangedFileset(quint64 id);
+    void setChangeUserData(qint32 value);
+    // A whole copy of the own packet as it is now, with the present result; to make further ones.
+    gpb_server::ChangePacket makeChangePacket() const;
+    gpb_server::ChangePacket makeChangePacket(gpb_server::AdminRequestType type) const;
+
+    // Further packets and audit records. They wait here until the commit; those of a deferred
+    // action until it has ended. A packet is not audited by itself.
+    void addChangePacket(gpb_server::ChangePacket packet);
+    void addAuditRecord(gpb_server::ChangePacket packet);
+    // A copy of the own packet for each of the objects.
+    void queueObjectChangePackets(const std::vector<NamedObject>& objects,
+                                  const ObjectKey& filesetKey, qint32 userData);
+    // The further packets and records say it all: the own ones go out only after a rollback.
+    void suppressOwnPacket() { m_isOwnPacketSuppressed = true; }
 
     // For handlers that write their own answers to the socket.
     void suppressAnswer() { m_isAnswerSuppressed = true; }
     SslSocket* socket() const { return m_socket; }
+    // For handlers that can't tell where the next request begins.
+    void closeAfterAnswer() { m_closesAfterAnswer = true; }
 
     // The steps of a request, in their order; whoever has made it takes them.
 
@@ -77,6 +130,9 @@ public:
     void prepareForScheduling();
     // Checks, handles and answers the request, with the thread's database connection.
     void performRequestProcessingOnThread();
+    // The middle of that: model lock, handler, commit, deferred actions, packets and records. The
+    // packets are left in the ChangeDataManager. Never throws.
+    void handle(const AdminRequestKind& kind, AuditFileWriter& auditFile);
 
     // The checks, in request_checks.cpp.
     bool isRequestPermitted() const;
@@ -88,17 +144,25 @@ public:
 
 private:
     bool readAdditionalBytes();
-    void handle();
     template <typename Step>
     bool runStep(Step step);
-    void announceChange();
+    void runActions(std::vector<std::function<void()>>& actions,
+                    const std::function<void()>& afterEach);
+    bool isAnnounced(const AdminRequestKind& kind) const;
+    void announceChanges(const DatabaseConnectionPtr& connection, AuditFileWriter& auditFile);
     void answer();
     void refuse(int result);
+    void closeAfterFarewell();
     void closeConnection();
 
     SslSocket* const m_socket;
     QByteArray m_replyData;
-    std::function<void()> m_deferredAction;
+    std::vector<std::function<void()>> m_deferredActions;
+    std::vector<std::function<void()>> m_rollbackActions;
+    std::vector<gpb_server::ChangePacket> m_packets;
+    std::vector<gpb_server::ChangePacket> m_auditRecords;
+    bool m_isOwnPacketSuppressed = false;
+    bool m_closesAfterAnswer = false;
     bool m_isAnswerSuppressed = false;
 };
 

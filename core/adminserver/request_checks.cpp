@@ -67,6 +67,13 @@ bool AdminRequestData::isRequestPermitted() const
                session.mayUse(permission_keys::kClientsManageAutomaticEnrollment);
     case gpb_server::ZTS_UCG_BATCH_CHANGE_STATE:
         return mayChangeState(session, request.datafield1());
+    // Whoever may only change the items could lift their own level.
+    case gpb_server::ZTS_USERADMIN_SET_FILESETS_GROUPS_PERMISSION:
+        return session.mayUse(kind.permission) &&
+               session.mayUse(permission_keys::kFilesetsSetPermissions);
+    case gpb_server::ZTS_USERADMIN_SET_CLIENTS_GROUP_PERMISSION:
+        return session.mayUse(kind.permission) &&
+               session.mayUse(permission_keys::kClientsSetPermissions);
     default:
         return kind.permission.isEmpty() || session.mayUse(kind.permission);
     }

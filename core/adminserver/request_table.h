@@ -15,17 +15,29 @@ struct AdminRequestKind {
         Change = 1,          // changes the model, or only reads
         ForImagingUsers = 2, // who may send nothing else
         NoTransaction = 4,   // the handler waits for others, and changes nothing here
+        NotAudited = 8,
+        NotAnnounced = 16, // a change with neither packet nor audit record
+        // The handler reads the additional bytes from the socket itself, and gets no connection:
+        // it asks for one when it needs one. Never under the model's lock.
+        Upload = 32,
+        TranslatedDescription = 64,
     };
 
     gpb_server::AdminRequestType code;
+    const char* description; // in audit records; null: the code's name
+    ObjectSlots objects;     // the keys of the own packet
     unsigned flags;
     QLatin1StringView permission = {}; // the key that a session needs; empty: none
     AdminHandler handler = nullptr;
 
     bool isChange() const { return flags & Change; }
     bool isForImagingUsers() const { return flags & ForImagingUsers; }
-    bool hasTransaction() const { return !(flags & NoTransaction); }
+    bool hasTransaction() const { return !(flags & (NoTransaction | Upload)); }
+    bool isAudited() const { return !(flags & NotAudited); }
+    bool isAnnounced() const { return isChange() && !(flags & NotAnnounced); }
+    bool isUpload() const { return flags & Upload; }
 };
 
 // Every code of the protocol has a row.
 const AdminRequestKind& adminRequestKind(gpb_server::AdminRequestType code);
+QString adminRequestDescription(gpb_server::AdminRequestType code);

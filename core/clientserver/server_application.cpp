@@ -1,7 +1,7 @@
 #include "clientserver/server_application.h"
 
+#include "messaging/change_messages.h"
 #include "messaging/messaging_controller.h"
-#include "proto/messages.h"
 #include "rest/json.h"
 #include "rest/restriction_manager.h"
 #include "runtime/log.h"
@@ -28,9 +28,13 @@ void ZTServerApplication::publishJson(const QJsonObject& body, const QByteArray&
     publish({subject, toJsonBytes(body), nullptr, 0});
 }
 
-void ZTServerApplication::publishChangePackets(const google::protobuf::Message& packets) const
+void ZTServerApplication::publishChangePackets(
+    const gpb_server::ChangeVectorResponse& packets) const
 {
-    publish({nats_subjects::kServerChangePackets, protobufToJson(packets), nullptr, 0});
+    if (!m_controller)
+        return;
+    for (const QByteArray& json : changeMessages(packets, m_controller->maxPayload()))
+        publish({nats_subjects::kServerChangePackets, json, nullptr, 0});
 }
 
 void ZTServerApplication::publishRefreshSmartGroup(const QByteArray& definition) const

@@ -6,8 +6,8 @@
 
 #include <QCoreApplication>
 
-namespace google::protobuf {
-class Message;
+namespace gpb_server {
+class ChangeVectorResponse;
 }
 
 namespace msg::nats {
@@ -35,7 +35,7 @@ public:
     // Any thread may publish; nothing waits for the delivery.
     void publish(const msg::Message& message) const;
     void publishJson(const QJsonObject& body, const QByteArray& subject) const;
-    void publishChangePackets(const google::protobuf::Message& packets) const;
+    void publishChangePackets(const gpb_server::ChangeVectorResponse& packets) const;
     void publishRefreshSmartGroup(const QByteArray& definition) const;
     void publishRefreshAllSmartGroups() const;
     void publishMdmConfigChanged() const;

@@ -68,6 +68,7 @@ public:
     }
     const std::string& serverUrl() const { return m_serverUrl; } // empty when it can't be read
     const std::string& localIp() const { return m_localIp; }
+    qint64 maxPayload() const { return m_maxPayload; } // bytes of one message
 
     // Ends a subscription of this connection.
     void end(natsSubscription* subscription);
@@ -81,6 +82,7 @@ private:
     jsCtx* m_jetStream = nullptr;
     std::string m_serverUrl;
     std::string m_localIp;
+    const qint64 m_maxPayload = natsConnection_GetMaxPayload(m_connection);
     std::mutex m_mutex;
     std::vector<natsSubscription*> m_ended;
 };

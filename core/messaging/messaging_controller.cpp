@@ -273,6 +273,12 @@ std::string MessagingController::getLocalIP() const
     return session ? session->localIp() : std::string();
 }
 
+qint64 MessagingController::maxPayload() const
+{
+    const SessionPtr session = d->connection->session();
+    return session ? session->maxPayload() : 1 << 20;
+}
+
 void MessagingController::connectStatusChanged(QObject* receiver,
                                                std::function<void(natsConnStatus)> changed)
 {

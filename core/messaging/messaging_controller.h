@@ -85,6 +85,7 @@ public:
     bool isConnected() const override;
     std::string connectedServer() const override;
     std::string getLocalIP() const override;
+    qint64 maxPayload() const; // of a message, as the server says; 1 MiB without a connection
     void connectStatusChanged(QObject* receiver,
                               std::function<void(natsConnStatus)> changed) override;
     std::unique_ptr<KeyValueReaderBase> createKeyValueReader(const QString& bucket) override;

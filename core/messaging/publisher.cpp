@@ -9,6 +9,7 @@ namespace msg::nats {
 namespace {
 constexpr size_t kMaxQueued = 100000;
 constexpr int64_t kFlushMs = 100;
+constexpr int64_t kBytesPerMs = 500; // a large message gets more time
 constexpr auto kLastWords = std::chrono::seconds(2);
 constexpr auto kLookAgain = std::chrono::milliseconds(10);
 } // namespace
@@ -72,6 +73,7 @@ bool Publisher::pause(std::chrono::milliseconds duration)
 
 void Publisher::send(const Message& message)
 {
+    std::weak_ptr<Session> carrier; // what it has taken arrives, unless it ends before
     for (int left = 2; left >= 0; --left) {
         const SessionPtr session = m_connection.session();
         if (!session) {
@@ -79,9 +81,14 @@ void Publisher::send(const Message& message)
             return;
         }
         natsConnection* const connection = session->connection();
-        natsStatus status = natsConnection_PublishMsg(connection, message.toNatsMsg().get());
-        if (status == NATS_OK)
-            status = natsConnection_FlushTimeout(connection, kFlushMs);
+        natsStatus status = carrier.lock() == session
+                                ? NATS_OK
+                                : natsConnection_PublishMsg(connection, message.toNatsMsg().get());
+        if (status == NATS_OK) {
+            carrier = session;
+            status = natsConnection_FlushTimeout(connection,
+                                                 kFlushMs + message.data.size() / kBytesPerMs);
+        }
         if (status == NATS_OK) {
             if (left < 2)
                 logMessage(kLogInfo,

@@ -15,8 +15,8 @@ public:
     ~Publisher(); // sends what is still queued, for a moment at most
 
     // A message is tried three times, on the connection that is current then, and dropped with a
-    // log line afterwards or when there is no connection. It may arrive twice. The very first
-    // attempt to connect is waited for.
+    // log line afterwards or when there is no connection. It may arrive twice when the connection
+    // is replaced meanwhile. The very first attempt to connect is waited for.
     void publish(const Message& message);
 
 private:

@@ -2,7 +2,7 @@
 
 #include "admindb/settings/name_value_pair.h"
 #include "admindb/settings/preferences.h"
-#include "adminserver/handlers/handlers.h"
+#include "adminserver/handlers/preferences.h"
 #include "runtime/db/query.h"
 #include "runtime/paths.h"
 #include "runtime/settings.h"

@@ -32,7 +32,12 @@ public:
     QString openSession(const QString& user, const QString& permissions = {},
                         const QStringList& options = {})
     {
-        session("open", user, QStringList{user, "--permissions", permissions} + options);
+        return openSessionWithAllKeys(user, QStringList{"--permissions", permissions} + options);
+    }
+    // Options such as {"--user-ids", "2"}: see tools/admin-session.
+    QString openSessionWithAllKeys(const QString& user, const QStringList& options = {})
+    {
+        session("open", user, QStringList{user} + options);
         QFile key(keyFile(user));
         return key.open(QIODevice::ReadOnly) ? QString::fromLatin1(key.readAll()) : QString();
     }

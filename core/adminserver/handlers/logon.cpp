@@ -1,7 +1,8 @@
+#include "adminserver/handlers/logon.h"
+
 #include "admindb/settings/preferences.h"
 #include "adminserver/answer_blocks.h"
 #include "adminserver/audit/audit_file.h"
-#include "adminserver/handlers/handlers.h"
 #include "clientserver/server_ports.h"
 #include "messaging/feature_flags.h"
 #include "runtime/log.h"

@@ -1,5 +1,6 @@
+#include "adminserver/handlers/preferences.h"
+
 #include "adminserver/answer_blocks.h"
-#include "adminserver/handlers/handlers.h"
 #include "runtime/names/permission_keys.h"
 
 void getPreferences(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)

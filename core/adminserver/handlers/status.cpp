@@ -1,5 +1,6 @@
+#include "adminserver/handlers/status.h"
+
 #include "adminserver/answer_blocks.h"
-#include "adminserver/handlers/handlers.h"
 
 void getServerStatus(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {

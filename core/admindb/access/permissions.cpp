@@ -1,0 +1,308 @@
+#include "admindb/access/permissions.h"
+
+#include "runtime/db/query.h"
+
+#include <limits>
+
+namespace {
+
+struct PermissionTable {
+    const char* name = nullptr;
+    const char* column = nullptr;
+};
+
+PermissionTable adminPermissionTable(quint32 keyType)
+{
+    switch (keyType) {
+    case KeyType::Device:
+        return {"admin_ucg_permissions", "ucg_id"};
+    case KeyType::Fileset:
+    case KeyType::FilesetGroup:
+        return {"admin_fileset_permissions", "fileset_or_group_id"};
+    default:
+        return {};
+    }
+}
+
+const char* treeOf(quint32 keyType)
+{
+    if (keyType == KeyType::Device)
+        return "user_clone_group";
+    return keyType == KeyType::Fileset ? "fileset" : "fileset_clone_group";
+}
+
+constexpr char kInSubtree[] = "path ~ CONCAT('*.', :item::bigint, '.*')::lquery";
+constexpr char kOfAdmins[] =
+    "(cardinality(:admins::bigint[]) = 0 OR admin_id = ANY(:admins::bigint[]))";
+
+QString listed(const AdminIds& admins)
+{
+    QStringList numbers;
+    for (const quint32 id : admins)
+        numbers.append(QString::number(id));
+    return numbers.join(QLatin1String(", "));
+}
+
+// One level of one administrator, on an item or from there down.
+struct LevelChange {
+    const ZT::DatabaseConnectionPtr& connection;
+    quint64 item;
+    quint32 adminId;
+    int level;
+
+    void write(quint32 keyType, bool withSubtree, std::vector<NamedObject>& written) const
+    {
+        const bool isItem = keyType == KeyType::Device;
+        const PermissionTable table = adminPermissionTable(keyType);
+        // In the order of the ids: two administrators who do this at once don't lock each other
+        // out.
+        ZT::DatabaseQuery query(
+            connection,
+            fillText("WITH data AS (SELECT id, name, comment, parent_id%1 FROM admin.%2 WHERE %3), "
+                     "ins AS (INSERT INTO admin.%4 (admin_id, %5, permissions) "
+                     "SELECT :admin::bigint, id, :level::integer FROM data ORDER BY id "
+                     "ON CONFLICT (admin_id, %5) DO UPDATE SET permissions = EXCLUDED.permissions) "
+                     "%6 ORDER BY 1",
+                     isItem ? ", original_id" : "", treeOf(keyType),
+                     withSubtree ? kInSubtree : "id = :item", table.name, table.column,
+                     isItem ? "SELECT data.id, COALESCE(data.name, orig.name), "
+                              "COALESCE(data.comment, orig.comment), data.parent_id FROM data "
+                              "LEFT JOIN admin.user_clone_group orig ON orig.id = data.original_id"
+                            : "SELECT * FROM data"));
+        query.bindValue(":item", item);
+        query.bindValue(":admin", adminId);
+        query.bindValue(":level", level);
+        const quint32 parentType = isItem ? KeyType::Device : KeyType::FilesetGroup;
+        while (query.next())
+            written.push_back({{keyType, query.valueULongLong(0)},
+                               {parentType, query.valueULongLong(3)},
+                               query.valueStdString(1),
+                               query.valueStdString(2)});
+    }
+
+    void removeBelow(quint32 keyType) const
+    {
+        const PermissionTable table = adminPermissionTable(keyType);
+        ZT::DatabaseQuery query(connection,
+                                fillText("DELETE FROM admin.%1 WHERE admin_id = :admin AND %2 IN "
+                                         "(SELECT id FROM admin.%3 WHERE %4 AND id <> :item)",
+                                         table.name, table.column, treeOf(keyType), kInSubtree));
+        query.bindValue(":item", item);
+        query.bindValue(":admin", adminId);
+        query.exec();
+    }
+};
+
+LevelsById readLevels(ZT::DatabaseQuery& query)
+{
+    LevelsById levels;
+    query.exec();
+    levels.reserve(size_t(query.size()));
+    while (query.next())
+        levels.emplace(query.valueULongLong(0), query.valueInt(1));
+    return levels;
+}
+
+} // namespace
+
+std::vector<NamedObject> dbObjectsSetAdminPermissions(const ZT::DatabaseConnectionPtr& connection,
+                                                      const ObjectKey& item, quint32 adminId,
+                                                      int level, bool recursive)
+{
+    std::vector<NamedObject> written;
+    if (!adminPermissionTable(item.type).name ||
+        item.id > quint64(std::numeric_limits<qint64>::max()))
+        return written;
+    const bool hides = level == AdminPermissionLevel::Hidden;
+    const bool withSubtree = recursive && !hides && item.type != KeyType::Fileset;
+    const LevelChange change{connection, item.id, adminId, level};
+    ZT::logFailure(
+        [&] {
+            change.write(item.type, withSubtree, written);
+            if (item.type == KeyType::FilesetGroup && withSubtree)
+                change.write(KeyType::Fileset, true, written);
+            // The top of the filesets' tree is no row: nothing would stand for the rows that go.
+            if (!hides || item.type == KeyType::Fileset || written.empty())
+                return;
+            change.removeBelow(item.type);
+            if (item.type == KeyType::FilesetGroup)
+                change.removeBelow(KeyType::Fileset);
+        },
+        "%1: unable to insert or update admin item permissions with adminID %2, itemID %3, "
+        "permissions %4, reason = %5",
+        __func__, adminId, permissionToString(item), level);
+    return written;
+}
+
+void dbUserInheritParentAdminPermissions(const ZT::DatabaseConnectionPtr& connection,
+                                         ucgid_t newItem, ucgid_t parent)
+{
+    if (parent == 0)
+        return;
+    ZT::logFailure(
+        [&] {
+            ZT::DatabaseQuery query(
+                connection,
+                "INSERT INTO admin.admin_ucg_permissions (admin_id, ucg_id, permissions) "
+                "SELECT p.admin_id, i.id, p.permissions "
+                "FROM admin.user_clone_group i, admin.admin_ucg_permissions p "
+                "WHERE i.id = ? AND p.ucg_id = ? "
+                "ON CONFLICT (admin_id, ucg_id) DO UPDATE SET permissions = EXCLUDED.permissions");
+            query.bindValues(newItem, parent);
+            query.exec();
+        },
+        "%1: unable to select admin_ucg_permissions where itemID = %2, reason = %3", __func__,
+        newItem);
+}
+
+void dbUsersInheritParentAdminPermissions(const ZT::DatabaseConnectionPtr& connection,
+                                          const std::vector<ucgid_t>& newItems)
+{
+    if (newItems.empty())
+        return;
+    ZT::logFailure(
+        [&] {
+            ZT::DatabaseQuery query(
+                connection,
+                "INSERT INTO admin.admin_ucg_permissions (admin_id, ucg_id, permissions) "
+                "SELECT p.admin_id, i.id, p.permissions FROM admin.user_clone_group i "
+                "JOIN admin.admin_ucg_permissions p ON p.ucg_id = i.parent_id "
+                "WHERE i.id = ANY(?::bigint[]) "
+                "ON CONFLICT (admin_id, ucg_id) DO UPDATE SET permissions = EXCLUDED.permissions");
+            query.addBindValue(ZT::idArray(newItems));
+            query.exec();
+        },
+        "%1: unable to copy admin_ucg_permissions to %2 items, reason = %3", __func__,
+        newItems.size());
+}
+
+int dbObjectsGetAdminItemPermissions(const ZT::DatabaseConnectionPtr& connection,
+                                     const ObjectKey& item, const AdminIds& admins)
+{
+    const LevelsById levels =
+        dbObjectsGetAdminItemPermissions(connection, item.type, {item.id}, admins);
+    return levels.empty() ? int(AdminPermissionLevel::Full) : levels.begin()->second;
+}
+
+LevelsById dbObjectsGetAdminItemPermissions(const ZT::DatabaseConnectionPtr& connection,
+                                            quint32 keyType, const std::vector<quint64>& ids,
+                                            const AdminIds& admins)
+{
+    const PermissionTable table = adminPermissionTable(keyType);
+    if (!table.name || ids.empty())
+        return {};
+    return ZT::logFailure(
+        [&] {
+            ZT::DatabaseQuery query(connection,
+                                    fillText("SELECT %2, min(permissions) FROM admin.%1 "
+                                             "WHERE %2 = ANY(:ids::bigint[]) AND %3 GROUP BY 1",
+                                             table.name, table.column, kOfAdmins));
+            query.bindValue(":ids", ZT::idArray(std::vector<qint64>(ids.begin(), ids.end())));
+            query.bindValue(":admins", ZT::idArray(admins));
+            return readLevels(query);
+        },
+        "%1: unable to select %2 where adminID = %3, %4 = %5, reason = %6", __func__, table.name,
+        listed(admins), table.column, permissionToString({keyType, ids.front()}));
+}
+
+LevelsById dbObjectsGetPermissionsMapForAdmins(const ZT::DatabaseConnectionPtr& connection,
+                                               const AdminIds& admins, quint32 keyType)
+{
+    const PermissionTable table = adminPermissionTable(keyType);
+    if (!table.name)
+        return {};
+    return ZT::logFailure(
+        [&] {
+            ZT::DatabaseQuery query(
+                connection,
+                fillText("SELECT %2, min(permissions) FROM admin.%1 WHERE %3 GROUP BY 1",
+                         table.name, table.column, kOfAdmins));
+            query.bindValue(":admins", ZT::idArray(admins));
+            return readLevels(query);
+        },
+        "[%1]: unable to select all Admin Permissions where adminID = %2 reason = %3", __func__,
+        listed(admins));
+}
+
+std::optional<int> dbHighestAdminLevel(const ZT::DatabaseConnectionPtr& connection,
+                                       const std::vector<ObjectKey>& items, const AdminIds& admins)
+{
+    if (items.empty())
+        return {};
+    // Signed: a number beyond bigint names nothing, and is no reason for the statement to fail.
+    std::unordered_map<quint32, std::vector<qint64>> ids;
+    for (const ObjectKey& item : items)
+        ids[item.type == KeyType::FilesetGroup ? quint32(KeyType::Fileset) : item.type].push_back(
+            qint64(item.id));
+
+    ZT::DatabaseQuery query(connection, QStringLiteral(R"(
+        WITH clients AS (
+            SELECT unnest(:clients::bigint[]) AS id
+            UNION SELECT user_group_id FROM admin.association WHERE id = ANY(:associations::bigint[])
+        ), filesets AS (
+            SELECT unnest(:filesets::bigint[]) AS id
+            UNION SELECT fileset_id FROM admin.fileset_revision WHERE id = ANY(:revisions::bigint[])
+            UNION SELECT r.fileset_id FROM admin.file f
+                  JOIN admin.fileset_revision r ON r.id = f.fileset_revision_id
+                  WHERE f.id = ANY(:files::bigint[])
+        ), placed AS (
+            SELECT id, path FROM admin.fileset JOIN filesets USING (id)
+            UNION ALL SELECT id, path FROM admin.fileset_clone_group JOIN filesets USING (id)
+        )
+        SELECT max(level) FROM (
+            SELECT coalesce((SELECT min(permissions) FROM admin.admin_ucg_permissions
+                             WHERE ucg_id = c.id AND admin_id = ANY(:admins::bigint[])), 0) AS level
+            FROM clients c JOIN admin.user_clone_group USING (id)
+            UNION ALL
+            SELECT coalesce(
+                (SELECT min(permissions) FROM admin.admin_fileset_permissions
+                 WHERE fileset_or_group_id = placed.id AND admin_id = ANY(:admins::bigint[])),
+                (SELECT min(permissions) FROM admin.admin_fileset_permissions
+                 WHERE fileset_or_group_id = ANY(string_to_array(placed.path::text, '.')::bigint[])
+                   AND admin_id = ANY(:admins::bigint[])
+                 GROUP BY fileset_or_group_id HAVING min(permissions) = :hidden LIMIT 1),
+                0)
+            FROM placed
+        ) levels)"));
+    query.bindValue(":clients", ZT::idArray(ids[KeyType::Device]));
+    query.bindValue(":associations", ZT::idArray(ids[KeyType::Association]));
+    query.bindValue(":filesets", ZT::idArray(ids[KeyType::Fileset]));
+    query.bindValue(":revisions", ZT::idArray(ids[KeyType::FilesetRevision]));
+    query.bindValue(":files", ZT::idArray(ids[KeyType::File]));
+    query.bindValue(":admins", ZT::idArray(admins));
+    query.bindValue(":hidden", int(AdminPermissionLevel::Hidden));
+    if (!query.next() || query.isNull(0))
+        return {};
+    return query.valueInt(0);
+}
+
+BlockedClonesByReason dbGetBlockedClonesByPermission(const ZT::DatabaseConnectionPtr& connection,
+                                                     const QSet<ucgid_t>& items,
+                                                     const AdminIds& admins)
+{
+    BlockedClonesByReason blocked;
+    if (items.isEmpty() || admins.isEmpty())
+        return blocked;
+    ZT::logFailure(
+        [&] {
+            ZT::DatabaseQuery query(connection, QStringLiteral(R"(
+                SELECT i.id, :above::integer FROM admin.user_clone_group i
+                JOIN admin.admin_ucg_permissions p
+                  ON p.ucg_id = ANY(string_to_array(i.path::text, '.')::bigint[]) AND p.ucg_id <> i.id
+                WHERE i.id = ANY(:items::bigint[]) AND p.admin_id = ANY(:admins::bigint[])
+                  AND p.permissions >= :read
+                UNION
+                SELECT ucg_id, :itself::integer FROM admin.admin_ucg_permissions
+                WHERE ucg_id = ANY(:items::bigint[]) AND admin_id = ANY(:admins::bigint[])
+                  AND permissions > :read)"));
+            query.bindValue(":items", ZT::idArray(std::vector<qint64>(items.begin(), items.end())));
+            query.bindValue(":admins", ZT::idArray(admins));
+            query.bindValue(":read", int(AdminPermissionLevel::Read));
+            query.bindValue(":above", int(ParentGroupAccessBlock));
+            query.bindValue(":itself", int(DirectAccessBlock));
+            while (query.next())
+                blocked[query.valueInt(1)].insert(query.valueULongLong(0));
+        },
+        "%1: query failed, reason = %2", __func__);
+    return blocked;
+}

@@ -1,0 +1,56 @@
+#include "adminserver/handlers/permissions.h"
+
+namespace {
+
+bool isOfFilesetTree(quint64 keyType)
+{
+    return keyType == KeyType::Fileset || keyType == KeyType::FilesetGroup;
+}
+
+} // namespace
+
+// No level is asked for here: an administrator who has locked everybody out can undo it.
+void adminSetAdminItemPermissions(ZT::AdminRequestData& request,
+                                  const ZT::DatabaseConnectionPtr& connection)
+{
+    const auto adminId = quint32(request.request.datafield1());
+    const auto level = qint32(request.request.datafield3());
+    const quint64 keyType = request.request.datafield5();
+    request.setChangeUserData(level);
+    // Each tree has keys of its own.
+    const bool isForItems =
+        request.code() == gpb_server::ZTS_USERADMIN_SET_CLIENTS_GROUP_PERMISSION;
+    if (isForItems ? keyType != KeyType::Device : !isOfFilesetTree(keyType))
+        return request.reply.set_result(admin_result::kWrongParameter);
+
+    const std::vector<NamedObject> written =
+        dbObjectsSetAdminPermissions(connection, {quint32(keyType), request.request.datafield2()},
+                                     adminId, level, request.request.datafield4() != 0);
+    request.reply.set_result(admin_result::kDone);
+    request.suppressOwnPacket();
+    request.queueObjectChangePackets(written, {KeyType::AdminUniqueId, adminId}, level);
+    request.addAuditRecord(request.makeChangePacket());
+}
+
+void batchGetItemPermissions(ZT::AdminRequestData& request,
+                             const ZT::DatabaseConnectionPtr& connection)
+{
+    const quint64 keyType = request.request.datafield3();
+    if (keyType != KeyType::Device && !isOfFilesetTree(keyType))
+        return request.reply.set_result(admin_result::kWrongParameter);
+    gpb_server::IDList asked;
+    if (!request.parseRequestMessage(asked))
+        return;
+
+    const LevelsById levels = dbObjectsGetAdminItemPermissions(
+        connection, quint32(keyType), {asked.ids().begin(), asked.ids().end()},
+        {quint32(request.request.datafield1())});
+    gpb_server::PermissionsItemResponse answer;
+    for (const quint64 id : asked.ids()) {
+        const auto found = levels.find(id);
+        gpb_server::PermissionsItem& item = *answer.add_items();
+        item.set_id(id);
+        item.set_perms(found == levels.end() ? int(AdminPermissionLevel::Full) : found->second);
+    }
+    request.setReplyMessage(answer);
+}
