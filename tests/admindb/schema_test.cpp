@@ -96,7 +96,9 @@ TEST_F(Schema, NeverDrawsAnIdThatWasGivenExplicitly)
 TEST_F(Schema, RaisesEventsForTheAdminServer)
 {
     database.run("INSERT INTO admin.user_clone_group (id, type, name) "
-                 "VALUES (1, 13, 'a'), (2, 15, 'b'), (3, 13, 'c');"
+                 "VALUES (1, 13, 'a'), (2, 15, 'b'), (3, 38, 'c'), (4, 14, NULL)");
+    EXPECT_EQ(events(), "user_clone_group update 1, user_clone_group update 3");
+    database.run("DELETE FROM admin.admin_trigger_event;"
                  "UPDATE admin.user_clone_group SET flags = 1");
     EXPECT_EQ(events(), "");
     database.run("UPDATE admin.user_clone_group SET name = name || 'x';"

@@ -639,15 +639,20 @@ END $$;
 CREATE TRIGGER report_insert AFTER INSERT ON admin.auto_enrolled_device
     FOR EACH ROW EXECUTE FUNCTION admin.report_auto_enrolled_device();
 
--- ... and evaluates smart groups again when a rule changes or an item gets other texts to match.
--- Clones raise no event: the evaluation itself writes them and would start itself again.
+-- ... and evaluates smart groups again when a rule changes, a client is added or an item gets other
+-- texts to match. Clones raise no event: the evaluation itself writes them and would start itself
+-- again. An event that is there already stays as it is, but is locked: it mustn't be taken by an
+-- evaluation that can't see this change yet.
 CREATE FUNCTION admin.report_update() RETURNS trigger LANGUAGE plpgsql AS $$
 BEGIN
     INSERT INTO admin.admin_trigger_event (table_name, change_type, primary_key)
     VALUES (TG_TABLE_NAME, 'update', coalesce(NEW.id, OLD.id))
-    ON CONFLICT (table_name, primary_key) DO NOTHING;
+    ON CONFLICT (table_name, primary_key) DO UPDATE SET change_type = EXCLUDED.change_type
+        WHERE false;
     RETURN NULL;
 END $$;
+CREATE TRIGGER report_new_client AFTER INSERT ON admin.user_clone_group
+    FOR EACH ROW WHEN (NEW.type IN (13, 24, 38)) EXECUTE FUNCTION admin.report_update();
 CREATE TRIGGER report_update AFTER INSERT OR UPDATE OR DELETE ON admin.smart_filter
     FOR EACH ROW EXECUTE FUNCTION admin.report_update();
 CREATE TRIGGER report_update AFTER UPDATE OF name, comment, serial_or_mac ON admin.user_clone_group

@@ -1,0 +1,82 @@
+#include "admindb/clients/user_names.h"
+
+#include "messaging/message.h"
+#include "rest/inventory_client.h"
+#include "runtime/singleton.h"
+
+namespace {
+
+constexpr std::chrono::seconds kRetryAfter{20};
+
+} // namespace
+
+UserCache::UserCache(const char* path) : m_path(path)
+{
+    m_retry.setSingleShot(true);
+    connect(&m_retry, &QTimer::timeout, this, &UserCache::refresh);
+    connect(&InventoryClient::instance(), &InventoryClient::statusChanged, this,
+            [this](bool online) {
+                if (online)
+                    refresh();
+            });
+    refresh();
+}
+
+QString UserCache::lookup(const QString& device) const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_entries.value(device);
+}
+
+void UserCache::setNames(QHash<QString, QString> names)
+{
+    {
+        const std::lock_guard lock(m_mutex);
+        m_entries.swap(names);
+    }
+    if (!m_isLoaded.exchange(true))
+        emit firstLoaded();
+}
+
+void UserCache::onUserNameChanged(const msg::Message& notice)
+{
+    QJsonObject members = jsonObjectFromBytes(notice.data);
+    const QString device = members.take(QLatin1String("udid")).toString();
+    if (device.isEmpty() || members.isEmpty())
+        return;
+    const QString name = members.constBegin().value().toString();
+    const std::lock_guard lock(m_mutex);
+    m_entries.insert(device, name);
+    m_changed = true;
+}
+
+void UserCache::refresh()
+{
+    const InventoryClient& inventory = InventoryClient::instance();
+    if (inventory.isOnline())
+        inventory.postJsonWithCallback(QLatin1String(m_path), this, &UserCache::onReply,
+                                       QVariantList());
+}
+
+void UserCache::onReply(const NetworkReply& reply)
+{
+    const QVariant answer = reply.json();
+    if (reply.failed() || !answer.isValid())
+        return m_retry.start(kRetryAfter);
+    const QVariantMap map = answer.toMap();
+    QHash<QString, QString> names;
+    names.reserve(map.size());
+    for (auto entry = map.begin(); entry != map.end(); ++entry)
+        names.insert(entry.key(), entry.value().toString());
+    setNames(std::move(names));
+}
+
+AuthUsernamesCache& AuthUsernamesCache::instance()
+{
+    return mainThreadSingleton<AuthUsernamesCache>();
+}
+
+LDAPUsersCache& LDAPUsersCache::instance()
+{
+    return mainThreadSingleton<LDAPUsersCache>();
+}

@@ -1,0 +1,67 @@
+// Who uses which device, as the inventory service knows it: the name of a user for the machine id
+// of a desktop client or the UDID of a mobile device.
+//
+// Any thread may call. Each cache loads all names when it is made, and again whenever the service
+// comes online; between these, notices of the message bus change single ones.
+#pragma once
+
+#include <QHash>
+#include <QTimer>
+
+#include <atomic>
+#include <mutex>
+
+struct NetworkReply;
+
+namespace msg {
+struct Message;
+}
+
+class UserCache : public QObject {
+    Q_OBJECT
+public:
+    UserCache() = default; // asks nobody
+
+    // Empty for a device that isn't known; case counts.
+    QString lookup(const QString& device) const;
+    // Until then an empty name proves nothing.
+    bool isLoaded() const { return m_isLoaded; }
+
+    void setNames(QHash<QString, QString> names);
+    // The payload is an object with "udid" and one more member, the name.
+    void onUserNameChanged(const msg::Message& notice);
+    // Whether a notice has come since the last call.
+    bool takeChanged() { return m_changed.exchange(false); }
+
+signals:
+    void firstLoaded();
+
+protected:
+    // `path` is where the inventory service has the names.
+    explicit UserCache(const char* path);
+
+private:
+    void refresh();
+    void onReply(const NetworkReply& reply);
+
+    const char* const m_path = nullptr;
+    QTimer m_retry{this};
+    mutable std::mutex m_mutex;
+    QHash<QString, QString> m_entries;
+    std::atomic<bool> m_isLoaded{false};
+    std::atomic<bool> m_changed{false};
+};
+
+// The names under which devices were enrolled.
+class AuthUsernamesCache : public UserCache {
+public:
+    AuthUsernamesCache() : UserCache("auth_usernames") {}
+    static AuthUsernamesCache& instance();
+};
+
+// The directory users of devices.
+class LDAPUsersCache : public UserCache {
+public:
+    LDAPUsersCache() : UserCache("ldap_users") {}
+    static LDAPUsersCache& instance();
+};
