@@ -2,6 +2,22 @@
 
 #include <QDataStream>
 
+QByteArray serializeSmartFilterMatches(const QList<SmartFilterMatch>& matches, bool isWide)
+{
+    QByteArray bytes;
+    QDataStream stream(&bytes, QIODevice::WriteOnly);
+    stream << qint32(matches.size());
+    for (const SmartFilterMatch& match : matches) {
+        stream << match.filterId;
+        if (isWide)
+            stream << match.ucgId;
+        else
+            stream << quint32(match.ucgId);
+        stream << match.matchTime;
+    }
+    return bytes;
+}
+
 bool deserializeSmartFilterMatches(const QByteArray& bytes, QList<SmartFilterMatch>& matches)
 {
     QDataStream stream(bytes);

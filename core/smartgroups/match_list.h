@@ -13,7 +13,9 @@ struct SmartFilterMatch {
 };
 
 // A big-endian count, then for each match the filter, the group with 64 bits or, for old devices,
-// 32, and the time. Appends all matches, or none and returns false when the length doesn't fit the
-// count.
+// 32, and the time.
+QByteArray serializeSmartFilterMatches(const QList<SmartFilterMatch>& matches, bool isWide);
+
+// Appends all matches, or none and returns false when the length doesn't fit the count.
 [[nodiscard]] bool deserializeSmartFilterMatches(const QByteArray& bytes,
                                                  QList<SmartFilterMatch>& matches);

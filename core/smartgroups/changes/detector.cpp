@@ -1,0 +1,58 @@
+#include "smartgroups/changes/detector.h"
+
+#include "runtime/log.h"
+
+InventorySmartGroupCacheChangeDetector::InventorySmartGroupCacheChangeDetector(
+    const IntegratedInventoryInquirer& inquirer)
+{
+    moveToThread(inquirer.thread());
+    connect(&inquirer, &IntegratedInventoryInquirer::populatingJsonQueries, this,
+            &InventorySmartGroupCacheChangeDetector::onPopulating);
+    connect(&inquirer, &IntegratedInventoryInquirer::clientsReceived, this,
+            &InventorySmartGroupCacheChangeDetector::onClientsReceived);
+}
+
+void InventorySmartGroupCacheChangeDetector::onPopulating(const UniqueJsonQueries& queries,
+                                                          bool isSubset)
+{
+    if (isSubset) {
+        m_awaited.insert(queries.begin(), queries.end());
+        logMessage(kLogDebug,
+                   "Inventory change detector: waiting for results from %1 reports (%2 idle "
+                   "queries to be refreshed)",
+                   m_awaited.size(), queries.size());
+        return;
+    }
+    m_awaited = queries;
+    logMessage(kLogDebug,
+               "Inventory change detector: waiting for results from %1 reports (new set of reports "
+               "populated)",
+               m_awaited.size());
+    std::erase_if(m_answers, [&](const auto& entry) { return !queries.contains(entry.first); });
+}
+
+void InventorySmartGroupCacheChangeDetector::onClientsReceived(const HashTaggedJsonQuery& query,
+                                                               const UcgIDVector& clients,
+                                                               bool executedOrCached)
+{
+    const Answer answer{clients, executedOrCached};
+    Answer& stored = m_answers.try_emplace(query, answer).first->second;
+    if (stored != answer) {
+        logMessage(kLogDebug,
+                   "Inventory change detector: addedQuery %1, storedClients %2, newClients %3, "
+                   "query %4",
+                   0, stored.clients.size(), clients.size(),
+                   query.jsonQuery.value(QStringLiteral("name")).toString());
+        stored = answer;
+        m_hasBatchChanged = true;
+    }
+    m_awaited.erase(query);
+    if (!m_awaited.empty())
+        return;
+    logMessage(kLogDebug,
+               "Inventory change detector: finished waiting for results from reports, changes "
+               "detected: %1",
+               int(m_hasBatchChanged));
+    if (std::exchange(m_hasBatchChanged, false))
+        m_isPublished = true;
+}

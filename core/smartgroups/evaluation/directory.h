@@ -1,0 +1,41 @@
+// The directory as rules see it: who is in a group, and which entries stand for a client. Once it
+// is made, any number of threads may ask.
+#pragma once
+
+#include "admindb/directories/directory_extract.h"
+#include "smartgroups/rules/expression.h"
+
+#include <QMultiHash>
+
+namespace ZT {
+
+class LDAPDataCache {
+public:
+    // Of entries with one distinguished name the first counts that isn't an orphan, else the first.
+    explicit LDAPDataCache(std::vector<LDAPExtractInformation> rows);
+    LDAPDataCache(const LDAPDataCache&) = delete;
+    LDAPDataCache& operator=(const LDAPDataCache&) = delete;
+
+    qsizetype count() const { return m_byId.size(); }
+
+    // The group itself, and what is in it or is copied by a clone in it. Its name must be spelled
+    // as it is stored.
+    DirectoryMembers membersOf(const DirectoryGroup& group) const;
+
+    // Both append, and ignore case. An empty name stands for nobody.
+    void findUser(const QString& shortName, DirectoryEntries& entries) const;
+    void findComputer(const QString& name, DirectoryEntries& entries) const;
+
+private:
+    using Entry = LDAPExtractInformation;
+    void chooseAmongNamesakes();
+
+    const std::vector<Entry> m_rows;
+    QHash<QString, const Entry*> m_byDn; // without clones, which bear their original's
+    QHash<quint32, const Entry*> m_byId;
+    QHash<quint32, std::vector<const Entry*>> m_byParent;
+    QMultiHash<QString, quint32> m_byUidPart; // these two in lower case
+    QMultiHash<QString, quint32> m_byPrettyName;
+};
+
+} // namespace ZT

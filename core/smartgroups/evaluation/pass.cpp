@@ -1,0 +1,156 @@
+#include "smartgroups/evaluation/pass.h"
+
+#include "runtime/log.h"
+#include "smartgroups/evaluation/directory.h"
+#include "smartgroups/evaluation/reports.h"
+
+#include <QThread>
+
+#include <future>
+#include <span>
+
+namespace {
+
+using Data = ZT::SmartFilterMembershipData;
+
+// What a thread takes on at a time.
+constexpr size_t kClientsInBlock = 512;
+
+// Calls `work` with each number below `count`, here and on threads of its own.
+template <typename Work>
+void inParallel(size_t count, const std::stop_token& stop, const Work& work)
+{
+    std::atomic<size_t> next{0};
+    const auto takeTurns = [&] {
+        for (size_t number = next++; number < count && !stop.stop_requested(); number = next++)
+            work(number);
+    };
+    std::vector<std::future<void>> others;
+    while (others.size() + 1 < std::min(count, size_t(QThread::idealThreadCount())))
+        others.push_back(std::async(std::launch::async, takeTurns));
+    takeTurns();
+    for (std::future<void>& other : others)
+        other.get();
+}
+
+size_t blockCount(const Data& data)
+{
+    return (data.perUser.size() + kClientsInBlock - 1) / kClientsInBlock;
+}
+
+std::span<PerUserExpressionData> blockOf(Data& data, size_t number)
+{
+    const auto rest = std::span(data.perUser).subspan(number * kClientsInBlock);
+    return rest.first(std::min(rest.size(), kClientsInBlock));
+}
+
+std::map<DirectoryGroup, DirectoryMembers> membersOfNamedGroups(const Data& data,
+                                                                const ZT::LDAPDataCache& directory,
+                                                                const std::stop_token& stop)
+{
+    std::map<DirectoryGroup, DirectoryMembers> members;
+    std::vector<decltype(members)::iterator> places;
+    for (const auto& [id, group] : data.groups) {
+        for (const ExpressionRule* rule : collectExpressionRules(group.rule.get())) {
+            if (!rule->field().isDirectoryField())
+                continue;
+            const auto [place, isNew] = members.try_emplace(DirectoryGroup::namedBy(*rule));
+            if (isNew)
+                places.push_back(place);
+        }
+    }
+    inParallel(places.size(), stop, [&](size_t number) {
+        places[number]->second = directory.membersOf(places[number]->first);
+    });
+    return members;
+}
+
+void findInDirectory(PerUserExpressionData& client, const Data& data,
+                     const ZT::LDAPDataCache& directory)
+{
+    directory.findComputer(client.name, client.ldapComputerEntries);
+    if (!client.authUsername.isEmpty())
+        return directory.findUser(client.authUsername, client.ldapUserEntries);
+    const auto identities = data.identities.find(client.ucgId);
+    if (identities == data.identities.end())
+        return;
+    for (const DB_UserIdentityRecord& identity : identities->second)
+        directory.findUser(identity.short_name, client.ldapUserEntries);
+}
+
+void prepareDirectory(Data& data, EvaluationContext& context, const std::stop_token& stop)
+{
+    const ZT::LDAPDataCache directory(std::move(data.directory));
+    logMessage(kLogDebug, "Smart Filter: starting prep of LDAP group members, for %1 groups",
+               directory.count());
+    context.groupMembers = membersOfNamedGroups(data, directory, stop);
+    logMessage(kLogDebug,
+               "Smart Filter: completed prep of %1 LDAP DN entries, preparing per-user data",
+               context.groupMembers.size());
+    if (directory.count() > 0)
+        inParallel(blockCount(data), stop, [&](size_t number) {
+            for (PerUserExpressionData& client : blockOf(data, number))
+                findInDirectory(client, data, directory);
+        });
+    logMessage(kLogDebug, "Smart Filter: completed prep of %1 user records", data.perUser.size());
+}
+
+} // namespace
+
+namespace ZT {
+
+EvaluationResults
+evaluateSmartFilters(SmartFilterMembershipData data,
+                     std::unordered_map<HashTaggedJsonQuery, UcgIDVector> reportResults,
+                     std::stop_token stop)
+{
+    EvaluationContext context{std::move(reportResults), {}};
+    prepareDirectory(data, context, stop);
+
+    logMessage(kLogDebug, "Smart Filter: running %1 rules across %2 users", data.groups.size(),
+               data.perUser.size());
+    EvaluationResults results;
+    std::vector<std::pair<const Rule*, EvaluationResult*>> tasks;
+    for (const auto& [id, group] : data.groups) {
+        results[id].filterId = group.filterId;
+        tasks.emplace_back(group.rule.get(), &results[id]);
+    }
+    inParallel(tasks.size(), stop, [&](size_t number) {
+        ExpressionBuilder builder;
+        if (!builder.setRule(tasks[number].first, context))
+            return;
+        std::vector<ucgid_t> members;
+        for (const PerUserExpressionData& client : data.perUser) {
+            if (builder.evaluate(client))
+                members.push_back(client.ucgId);
+        }
+        tasks[number].second->members = std::move(members);
+    });
+    logMessage(kLogDebug, "Smart Filter: done with rules");
+    return results;
+}
+
+SmartFilterEvaluationThread::SmartFilterEvaluationThread(SmartFilterMembershipData data,
+                                                         IntegratedInventoryInquirer& inquirer,
+                                                         std::function<void()> completion)
+    : m_thread([this, &inquirer, data = std::move(data),
+                completion = std::move(completion)](std::stop_token stop) mutable {
+          QThread::currentThread()->setObjectName(QStringLiteral("smart groups"));
+          try {
+              if (auto reports = collectIntegratedReports(data, inquirer, stop))
+                  m_outcome = Outcome{
+                      evaluateSmartFilters(std::move(data), std::move(reports->results), stop),
+                      reports->anyFailed};
+          } catch (const std::exception& error) {
+              logMessage(kLogFatal, "failed to evaluate smart filters because of error: %1",
+                         error.what());
+          }
+          if (stop.stop_requested())
+              return;
+          m_isFinished = true;
+          if (completion)
+              completion();
+      })
+{}
+
+} // namespace ZT

@@ -1,0 +1,77 @@
+// Keeps what devices are told up to date: starts passes, one at a time, writes what they find, and
+// tells the web application.
+//
+// It lives on the main thread, and works in transactions of its own on that thread's connection:
+// none may be open when it is called.
+#pragma once
+
+#include "smartgroups/changes/detector.h"
+#include "smartgroups/evaluation/pass.h"
+#include "smartgroups/mdm_reports.h"
+
+class ReportedIdentities;
+
+class SmartFilterSchedule : public QObject {
+public:
+    // All stay the caller's, and outlive the schedule.
+    struct Surroundings {
+        SmartGroupCache& cache;
+        ReportedIdentities& identities;
+        IntegratedInventoryInquirer& inquirer;
+        const UserCache& userNames;
+        std::function<quint32()> modelNumber;
+        std::function<void()> filterDataChanged; // the consoles' tree may be behind
+        PassClock clock = std::chrono::steady_clock::now;
+    };
+    explicit SmartFilterSchedule(Surroundings surroundings);
+
+    // From the end of one pass to the next: of all groups, and of those marked as fast.
+    void setEvaluationIntervals(int normalMinutes, int fastMinutes);
+
+    // All groups are evaluated by a pass that starts after this call, before any fast one.
+    void askForNormalPass();
+    // Has the inventory answer the queries of this definition again; a change brings a pass.
+    void refreshSmartGroupQueries(const QByteArray& definition);
+
+    // Loads the cache, evaluates all groups and writes the results. Events are delivered meanwhile;
+    // it breaks off when the application is told to exit, or `isCancelled` says so.
+    enum class FirstPass { Done, Failed, BrokenOff };
+    [[nodiscard]] FirstPass evaluateAtStart(const std::function<bool()>& isCancelled);
+
+    // Every second. Results are written and a pass that was asked for starts at once. The intervals
+    // are looked at, and what has failed is tried again, in a working run. Never throws.
+    void check(bool isWorkingRun);
+
+    // Nothing runs, and nothing waits to be started or written.
+    bool isIdle() const { return !m_pass && !m_isNormalPassWanted && !m_queuedResults; }
+
+private:
+    using Scope = ZT::SmartFilterMembershipData::Scope;
+    struct Interval {
+        std::chrono::minutes length;
+        std::optional<std::chrono::steady_clock::time_point> lastCompletion;
+    };
+
+    bool hasElapsed(const Interval& interval) const;
+    void startDuePass(const ZT::DatabaseConnectionPtr& connection);
+    void startSmartFilterEvaluation(const ZT::DatabaseConnectionPtr& connection, Scope scope);
+    bool queueResults();
+    void onPassFinished();
+    SmartGroupCache::Clients writeResults(const ZT::DatabaseConnectionPtr& connection);
+    template <typename Step>
+    bool tries(const Step& step);
+
+    const Surroundings m_with;
+    InventorySmartGroupCacheChangeDetector m_detector;
+    MembershipReports m_reports;
+
+    Interval m_normal{std::chrono::minutes(10), {}};
+    Interval m_fast{std::chrono::minutes(1), {}};
+    bool m_isNormalPassWanted = false;
+    bool m_isHeldBack = false; // by a failure, until the next working run
+
+    std::unique_ptr<ZT::SmartFilterEvaluationThread> m_pass;
+    Scope m_passScope = Scope::Published;
+    std::optional<EvaluationResults> m_queuedResults; // until they are committed
+    bool m_areProfilesToBeAssigned = false;
+};

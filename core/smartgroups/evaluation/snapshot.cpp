@@ -1,0 +1,130 @@
+#include "smartgroups/evaluation/snapshot.h"
+
+#include "admindb/clients/client_rows.h"
+#include "admindb/clients/items.h"
+#include "admindb/clients/mobile_devices.h"
+#include "admindb/clients/user_names.h"
+#include "admindb/groups/smart_filter.h"
+#include "runtime/log.h"
+#include "smartgroups/rules/definition.h"
+
+#include <algorithm>
+
+namespace {
+
+using Data = ZT::SmartFilterMembershipData;
+using Clients = std::map<ucgid_t, PerUserExpressionData>;
+
+bool asksFor(const Data::Group& group, ExpressionField::Type field)
+{
+    return std::ranges::any_of(collectExpressionRules(group.rule.get()),
+                               [field](const auto* rule) { return rule->field().type == field; });
+}
+
+bool anyAsksFor(const Data& data, ExpressionField::Type field)
+{
+    return std::ranges::any_of(data.groups,
+                               [field](const auto& entry) { return asksFor(entry.second, field); });
+}
+
+std::map<ucgid_t, Data::Group> loadSmartFilters(const ZT::DatabaseConnectionPtr& connection,
+                                                Data::Scope scope)
+{
+    std::map<ucgid_t, Data::Group> groups;
+    for (const DB_SmartFilter& filter : DB_SmartFilter::getAll(
+             connection, scope != Data::Administered, scope == Data::PublishedFast))
+        groups[filter.ucg_id] = {filter.id, deserializeSmartGroupDefinition(filter.filter_data)};
+    return groups;
+}
+
+PerUserExpressionData& add(Clients& clients, ucgid_t id, const QString& name,
+                           const QString& comment)
+{
+    PerUserExpressionData& client = clients[id];
+    client.ucgId = id;
+    client.name = name;
+    client.comment = comment;
+    return client;
+}
+
+void lookupAuthUsername(PerUserExpressionData& client, const DB_User& row, const UserCache& names)
+{
+    client.platform = row.platform;
+    client.setAddress(row.ip_address);
+    client.authUsername = names.lookup(row.unique_machine_id).toLower();
+}
+
+Clients publishedClients(const ZT::DatabaseConnectionPtr& connection, const ClientRecords& rows,
+                         const UserCache& names)
+{
+    Clients clients;
+    for (const auto& [id, row] : rows)
+        lookupAuthUsername(add(clients, id, row.name, row.comment), row, names);
+    for (const DB_User& row : dbUsersGetAll(connection, ItemType::IosClient)) {
+        PerUserExpressionData& client = add(clients, row.ucg_id, row.name, row.comment);
+        client.iosDeviceType = row.device_type;
+        client.authUsername = row.auth_username.toLower();
+    }
+    for (const DB_User& row : dbUsersGetAll(connection, ItemType::EmmClient))
+        add(clients, row.ucg_id, row.name, row.comment);
+    return clients;
+}
+
+Clients administeredClients(const ZT::DatabaseConnectionPtr& connection, const ClientRecords& rows,
+                            const UserCache& names)
+{
+    Clients clients;
+    std::unordered_map<ucgid_t, MobileData> devices;
+    getMobileData(connection, devices, [&](const QString& udid) { return names.lookup(udid); });
+    for (const auto& [id, device] : devices) {
+        PerUserExpressionData& client = add(clients, id, device.name, device.comment);
+        client.iosDeviceType = device.device_type;
+        client.authUsername = device.auth_username.toLower();
+    }
+    std::vector<DB_UserCloneGroupItem> items;
+    dbObjectsGetAllItemsVector(connection, ItemType::Client, std::nullopt, std::nullopt, items);
+    logMessage(kLogDebug, "[%1] found %2 clients in dbObjects", "getTheData", items.size());
+    for (const DB_UserCloneGroupItem& item : items) {
+        PerUserExpressionData& client = add(clients, item.id, item.name, item.comment);
+        if (const auto row = rows.find(item.id); row != rows.end())
+            lookupAuthUsername(client, row->second, names);
+    }
+    return clients;
+}
+
+} // namespace
+
+Data Data::getTheData(const DatabaseConnectionPtr& connection, Scope scope,
+                      const UserCache& userNames)
+{
+    Data data;
+    data.groups = loadSmartFilters(connection, scope);
+    if (!userNames.isLoaded()) {
+        const size_t leftOut = std::erase_if(data.groups, [](const auto& entry) {
+            return asksFor(entry.second, ExpressionField::LdapUser);
+        });
+        if (leftOut > 0)
+            logMessage(kLogWarn,
+                       "Smart Filter: the user names have not been loaded yet, %1 groups with "
+                       "directory users keep their members",
+                       leftOut);
+    }
+    if (data.groups.empty())
+        return data;
+
+    const bool asksForUsers = anyAsksFor(data, ExpressionField::LdapUser);
+    if (asksForUsers || anyAsksFor(data, ExpressionField::LdapComputer))
+        data.directory = DB_LDAPExtract::getAllInformation(connection);
+    if (asksForUsers)
+        data.identities = DB_UserIdentity::getAllIdentities(connection);
+
+    const ClientRecords rows = dbUsersGetForCache(connection, false);
+    logMessage(kLogDebug, "[%1] found %2 clients in dbUsers", __func__, rows.size());
+    Clients clients = scope == Administered ? administeredClients(connection, rows, userNames)
+                                            : publishedClients(connection, rows, userNames);
+    clients.erase(0); // rows without an item
+    data.perUser.reserve(clients.size());
+    for (auto& [id, client] : clients)
+        data.perUser.push_back(std::move(client));
+    return data;
+}

@@ -1,0 +1,196 @@
+#include "smartgroups/membership.h"
+
+#include "runtime/clock.h"
+#include "runtime/db/cursor.h"
+#include "runtime/values.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr char kProcess[] = "processSmartFilterMatches";
+
+// The filters can't be deleted until the transaction ends, and nobody is waited for.
+std::unordered_set<quint32> holdFilters(const ZT::DatabaseConnectionPtr& connection,
+                                        const std::vector<const EvaluationResult*>& results)
+{
+    std::unordered_set<quint32> held;
+    if (results.empty())
+        return held;
+    std::vector<quint32> ids;
+    for (const EvaluationResult* result : results)
+        ids.push_back(result->filterId);
+    ZT::DatabaseQuery query(connection, "SELECT id FROM admin.smart_filter_copy "
+                                        "WHERE id = ANY(?::bigint[]) FOR KEY SHARE SKIP LOCKED");
+    query.addBindValue(ZT::idArray(ids));
+    while (query.next())
+        held.insert(query.valueUInt(0));
+    return held;
+}
+
+std::vector<ucgid_t> without(const std::vector<ucgid_t>& ids, const std::vector<ucgid_t>& others)
+{
+    std::vector<ucgid_t> rest;
+    std::ranges::set_difference(ids, others, std::back_inserter(rest));
+    return rest;
+}
+
+} // namespace
+
+QList<SmartFilterMatch> SmartGroupCache::fetchSmartFilterMatchesByUCGID(ucgid_t client) const
+{
+    const auto groups = m_groups.get();
+    QList<SmartFilterMatch> matches;
+    for (const auto& [filterId, group] : *groups) {
+        const auto& [ids, matchTimes] = *group.members;
+        const auto place = std::ranges::lower_bound(ids, client);
+        if (place != ids.end() && *place == client)
+            matches.append(
+                {filterId, matchTimes[size_t(place - ids.begin())], group.smartGroupUcgId});
+    }
+    logMessage(kLogDebug,
+               "Smart Filter: fetchSmartFilterMatchesByUCGID returned %1 records for ucg_id %2",
+               matches.size(), client);
+    return matches;
+}
+
+SmartGroupCache::MemberSnapshot SmartGroupCache::memberSnapshot(const Clients& clients) const
+{
+    MemberSnapshot snapshot;
+    if (clients.empty())
+        return snapshot;
+    const auto groups = m_groups.get();
+    for (const auto& [filterId, group] : *groups) {
+        for (const ucgid_t member : group.members->ids) {
+            if (clients.contains(member))
+                snapshot[member].push_back(group.smartGroupUcgId);
+        }
+    }
+    return snapshot;
+}
+
+void SmartGroupCache::load(const ZT::DatabaseConnectionPtr& connection)
+{
+    std::map<quint32, Members> stored;
+    {
+        ZT::DatabaseChunkedSelect rows(
+            connection,
+            "SELECT smart_filter_id, member_ucg_id, extract(epoch from match_datetime)::bigint "
+            "FROM admin.smart_group_membership ORDER BY smart_filter_id, member_ucg_id",
+            10'000);
+        while (rows.next()) {
+            Members& members = stored[rows.valueUInt(0)];
+            members.ids.push_back(rows.valueULongLong(1));
+            members.matchTimes.push_back(rows.valueInt(2));
+        }
+    }
+    Groups groups;
+    for (auto& [filterId, members] : stored)
+        groups[filterId].members = std::make_shared<const Members>(std::move(members));
+    m_groups.set(publishedGroups(connection, groups));
+    logMessage(kLogInfo, "%1: done loading smart group membership.", "SmartGroupCache");
+}
+
+SmartGroupCache::Groups
+SmartGroupCache::publishedGroups(const ZT::DatabaseConnectionPtr& connection, const Groups& known)
+{
+    ZT::DatabaseQuery query(connection, "SELECT id, ucg_id FROM admin.smart_filter_copy");
+    Groups groups;
+    while (query.next()) {
+        Group& group = groups[query.valueUInt(0)];
+        group.smartGroupUcgId = query.valueULongLong(1);
+        if (const auto old = known.find(query.valueUInt(0)); old != known.end())
+            group.members = old->second.members;
+    }
+    return groups;
+}
+
+void SmartGroupCache::readSmartFilterCopyUcgIds(const ZT::DatabaseConnectionPtr& connection)
+{
+    m_groups.set(publishedGroups(connection, *m_groups.get()));
+}
+
+SmartGroupCache::Clients
+SmartGroupCache::processSmartFilterMatches(const ZT::DatabaseConnectionPtr& connection,
+                                           const EvaluationResults& results)
+{
+    logMessage(kLogDebug, "Smart Filter: processing evaluation matches begin");
+    // When a connection is lost during a commit, only the table knows what has become of it.
+    if (!m_written.empty())
+        load(connection);
+    m_written.clear();
+
+    const auto groups = m_groups.get();
+    std::vector<const EvaluationResult*> differing;
+    for (const auto& [id, result] : results) {
+        const auto group = groups->find(result.filterId);
+        if (group != groups->end() && group->second.members->ids != result.members)
+            differing.push_back(&result);
+    }
+    const std::unordered_set<quint32> writable = holdFilters(connection, differing);
+    const auto now = qint32(currentTime());
+    for (const EvaluationResult* result : differing) {
+        if (writable.contains(result->filterId))
+            writeGroup(connection, *result, groups->at(result->filterId), now);
+        else
+            logMessage(
+                kLogDebug,
+                "Smart Filter: skipping smart filter %1, deleted or locked in smart_filter_copy",
+                result->filterId);
+    }
+    logMessage(kLogDebug, "Smart Filter: processing evaluation matches end");
+    return m_changed;
+}
+
+void SmartGroupCache::writeGroup(const ZT::DatabaseConnectionPtr& connection,
+                                 const EvaluationResult& result, const Group& group, qint32 now)
+{
+    const Members& old = *group.members;
+    const std::vector<ucgid_t> joined = without(result.members, old.ids);
+    const std::vector<ucgid_t> left = without(old.ids, result.members);
+    if (!joined.empty()) {
+        ZT::DatabaseQuery insert(
+            connection,
+            "INSERT INTO admin.smart_group_membership "
+            "(smart_filter_id, smart_group_ucg_id, match_datetime, member_ucg_id) "
+            "SELECT ?::integer, ?::bigint, to_timestamp(?::bigint), unnest(?::bigint[]) "
+            "ON CONFLICT DO NOTHING");
+        insert.bindValues(result.filterId, nullableIdVariant(group.smartGroupUcgId), now,
+                          ZT::idArray(joined));
+        insert.exec();
+    }
+    if (!left.empty()) {
+        const QString ids = ZT::idArray(left);
+        ZT::DatabaseQuery remove(connection,
+                                 "DELETE FROM admin.smart_group_membership "
+                                 "WHERE smart_filter_id = ? AND member_ucg_id = ANY(?::bigint[])");
+        remove.bindValues(result.filterId, ids);
+        remove.exec();
+        logMessage(kLogTrace, "[%1] Removing matches from smart filter %2 (%3): %4", kProcess,
+                   result.filterId, left.size(), ids);
+    }
+    m_changed.insert(joined.begin(), joined.end());
+    m_changed.insert(left.begin(), left.end());
+
+    Members members{result.members, {}};
+    members.matchTimes.reserve(members.ids.size());
+    size_t place = 0;
+    for (const ucgid_t id : members.ids) {
+        while (place < old.ids.size() && old.ids[place] < id)
+            ++place;
+        const bool stays = place < old.ids.size() && old.ids[place] == id;
+        members.matchTimes.push_back(stays ? old.matchTimes[place] : now);
+    }
+    m_written[result.filterId] = std::make_shared<const Members>(std::move(members));
+}
+
+void SmartGroupCache::committed()
+{
+    m_changed = {};
+    if (m_written.empty())
+        return;
+    Groups groups = *m_groups.get();
+    for (auto& [filterId, members] : std::exchange(m_written, {}))
+        groups.at(filterId).members = std::move(members);
+    m_groups.set(std::move(groups));
+}
