@@ -1,0 +1,144 @@
+#include "admindb/clients/client_context.h"
+
+#include "admindb/access/permissions.h"
+#include "admindb/clients/items.h"
+#include "rest/clients.h"
+#include "rest/inventory_client.h"
+#include "runtime/db/query.h"
+#include "runtime/values.h"
+
+#include <map>
+
+namespace {
+
+struct Records {
+    QVariantList properties;
+    QStringList deviceIds;
+};
+
+// By class name and iOS type.
+std::map<std::pair<QString, QString>, Records> groupRecords(const PendingClients& pending)
+{
+    std::map<std::pair<QString, QString>, Records> groups;
+    for (const PendingClients::Client& client : pending.clients) {
+        Records& records = groups[{client.className, client.iosType}];
+        records.properties.append(client.record.properties());
+        records.deviceIds.append(client.record.deviceId());
+    }
+    return groups;
+}
+
+} // namespace
+
+void PendingClients::send() const
+{
+    QStringList accepted;
+    for (const Client& client : clients) {
+        if (client.acceptsCertificate)
+            accepted += client.record.deviceId();
+    }
+    if (!accepted.isEmpty())
+        AuthRestClient::instance().acceptCertificateSigningRequests(accepted);
+
+    for (const auto& [key, records] : groupRecords(*this)) {
+        logMessage(kLogTrace, "user(s) with fingerprint %1 will have its inventory_client created",
+                   records.deviceIds.join(", "));
+        const NetworkReply reply = InventoryClient::instance().updateOrCreateClient(
+            records.properties, key.first, key.second, alreadyLocked);
+        if (reply.failed())
+            logMessage(kLogFatal,
+                       "the client needs to be created in inventory, but the request to create "
+                       "failed with: %1, %2",
+                       reply.toString(), reply.errorNumber);
+        else
+            logMessage(kLogDebug, "inventory_client creation/update successful");
+    }
+}
+
+ClientContext::ClientContext(ZT::DatabaseConnectionPtr connection, bool alreadyLocked)
+    : m_connection(std::move(connection))
+{
+    m_pending.alreadyLocked = alreadyLocked;
+}
+
+ClientContext::~ClientContext()
+{
+    if (m_pending.clients.empty() || !isLogLevelEnabled(kLogDebug))
+        return;
+    logMessage(kLogDebug, "[%1] Destructed with unflushed data.  Unflushed types: %2", __func__,
+               groupRecords(m_pending).size());
+    for (const PendingClients::Client& client : m_pending.clients)
+        logMessage(kLogTrace, "    Ignoring (ucg_id, client_name) = (%1, %2)",
+                   client.record.zephtorId(), client.record.zephtorClientName());
+}
+
+ucgid_t ClientContext::newGroup(ucgid_t parent, const QString& name, const QString& comment,
+                                quint32 flags)
+{
+    const qint64 now = QDateTime::currentSecsSinceEpoch();
+    ZT::DatabaseQuery query(m_connection,
+                            "INSERT INTO admin.user_clone_group (type, name, comment, parent_id, "
+                            "date_created, date_modified, flags) "
+                            "VALUES (?, ?, ?, ?, ?, ?, ?) RETURNING id");
+    query.bindValues(int(ItemType::Group), name, comment, nullableIdVariant(parent), now, now,
+                     flags);
+    const ucgid_t id = query.scalarULongLong();
+    dbUserInheritParentAdminPermissions(m_connection, id, parent);
+    return id;
+}
+
+ucgid_t ClientContext::dbObjectsNewClone(ucgid_t parent, ucgid_t original, quint32 flags, int type)
+{
+    return ZT::logFailure(
+        [&] {
+            const qint64 now = QDateTime::currentSecsSinceEpoch();
+            ZT::DatabaseQuery query(m_connection,
+                                    "INSERT INTO admin.user_clone_group (type, parent_id, "
+                                    "original_id, date_created, date_modified, flags) "
+                                    "VALUES (?, ?, ?, ?, ?, ?) RETURNING id");
+            query.bindValues(type, nullableIdVariant(parent), nullableIdVariant(original), now, now,
+                             flags);
+            const ucgid_t id = query.scalarULongLong();
+            dbUserInheritParentAdminPermissions(m_connection, id, parent);
+            return id;
+        },
+        "%1: unable to insert new user_clone_group with parent %2, original %3, reason = %4",
+        __func__, parent, original);
+}
+
+ucgid_t ClientContext::newCloneOf(ucgid_t item, ucgid_t parent)
+{
+    const ItemsById items = dbObjectsGetItems(m_connection, {item, parent});
+    if (!items.contains(item))
+        return 0;
+    const DB_UserCloneGroupItem& original = items.at(item);
+    if ((original.flags & (FLAG_NOT_CLONABLE | FLAGS_OF_DEPLOYMENT)) ||
+        original.type == ItemType::ChromebookClient)
+        return 0;
+    if (parent != 0) {
+        const auto group = items.find(parent);
+        if (group == items.end() || group->second.type != ItemType::Group)
+            return 0;
+        if ((group->second.flags & FLAG_AUTOMATIC_MEMBERSHIP) && original.type == ItemType::Client)
+            return 0;
+    }
+    return dbObjectsNewClone(
+        parent, item, 0, original.type == ItemType::Group ? ItemType::GroupClone : ItemType::Clone);
+}
+
+void ClientContext::addClient(PendingClients::Client client)
+{
+    m_pending.clients.push_back(std::move(client));
+}
+
+void ClientContext::removeClient(ucgid_t id)
+{
+    std::erase_if(m_pending.clients, [&](const PendingClients::Client& client) {
+        return ucgid_t(client.record.zephtorId()) == id;
+    });
+}
+
+PendingClients ClientContext::takePending()
+{
+    return {std::exchange(m_pending.clients, {}), m_pending.alreadyLocked};
+}

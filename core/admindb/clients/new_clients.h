@@ -1,0 +1,72 @@
+// How a client enters the tree. All of it runs in the caller's transaction, who holds the lock
+// MODEL_UPDATE_SYNC_KEY so that two can't take the same name.
+#pragma once
+
+#include "admindb/clients/client_context.h"
+#include "admindb/clients/client_rows.h"
+#include "runtime/names/object_types.h"
+
+#include <utility>
+
+namespace gpb_server {
+class UserClientGroupCloneData;
+}
+
+struct NewClient {
+    ucgid_t parent = 0;
+    int type = ItemType::Client; // or IosClient, ChromebookClient, EmmClient
+    QString name{};
+    QString comment{};
+    QString machineId{};
+    QString serial{}; // or the MAC address
+    quint8 platform = 0;
+    quint32 flags = 0;
+    ZTIClient::State state = ZTIClient::State::Untracked;
+    bool isEnrolled = false; // else it is with the next model update
+    bool mayShareName = false;
+    // What a console has sent. Its `mobile_info` gets what the web application knows of the device.
+    gpb_server::UserClientGroupCloneData* consoleItem = nullptr;
+};
+
+struct CreatedClient {
+    int result = 0; // why it was refused (result_codes.h): then nothing has been written
+    ucgid_t id = 0;
+    bool isReadopted = false; // an Apple device that had its item already
+};
+
+// Writes the item and, for a desktop, links or adds the row of what it reports; queues its
+// inventory record in the context. An Apple device takes the id and the name that the web
+// application has for its serial. Refused with kItemExists when that id is another item's, or when
+// several desktops have reported the name.
+[[nodiscard]] CreatedClient dbObjectsNewUser(ClientContext& context, const NewClient& client);
+
+// Whether the name and the serial are free: 0, kItemExists, kSerialExists, kNameOfNewClient or
+// kNameOfEnrolledClient.
+[[nodiscard]] int checkNewClient(const ZT::DatabaseConnectionPtr& connection,
+                                 const NewClient& client);
+
+// Both: the check, which a device that is readopted is spared, then dbObjectsNewUser.
+[[nodiscard]] CreatedClient createClient(ClientContext& context, const NewClient& client);
+
+// Enrols a client by the name, machine id and serial that it has reported. When the name is taken,
+// gives the item of exactly that name, whatever its type. 0 when it is refused.
+[[nodiscard]] ucgid_t dbNewAutoUser(ClientContext& context, ucgid_t parent, const DB_User& user,
+                                    int type, ZTIClient::State state);
+
+// The row of a client that has logged on with the name, machine id, serial, address, platform, free
+// space and time in `user`; gives its id. A row that exists is brought up to date: the one with
+// this name and machine id, or without `matchMachineId` a new client's with this name.
+quint32 dbAddNewUserOnce(const ZT::DatabaseConnectionPtr& connection, const DB_User& user,
+                         bool matchMachineId, int newUserFlag);
+
+// The row of a desktop that has never logged on; `platform` may be 0.
+void dbUsersAddNewUserWithUCGID(const ZT::DatabaseConnectionPtr& connection, const QString& name,
+                                const QString& serial, ucgid_t id, quint8 platform);
+
+// Notes devices that were enrolled without an administrator, each with its group. The admin server
+// then shows them to the consoles.
+void dbAutoEnrollCreate(const ZT::DatabaseConnectionPtr& connection,
+                        const std::vector<std::pair<ucgid_t, ucgid_t>>& devicesAndGroups);
+
+// The state that the preferences give new devices; Untracked when they say nothing.
+ZTIClient::State dbDefaultClientState(const ZT::DatabaseConnectionPtr& connection);
