@@ -18,7 +18,18 @@ constexpr QLatin1StringView kCertCheck("server_cert_check");
 constexpr QLatin1StringView kSafety("safety");
 constexpr QLatin1StringView kKeepRemoved("keep_removed");
 
+bool isList(const QVariant& value)
+{
+    return value.typeId() != QMetaType::QString && value.typeId() != QMetaType::QByteArray &&
+           value.canConvert<QVariantList>();
+}
+
 } // namespace
+
+QVariantList elementsOf(const QVariant& value)
+{
+    return isList(value) ? value.value<QVariantList>() : QVariantList();
+}
 
 void setDirectoryServerHostname(QVariantMap& settings, const QString& hostname)
 {
@@ -93,7 +104,7 @@ int directoryServerCertCheck(const QVariantMap& settings)
 QList<quint32> imagingFilesetIds(const QVariantMap& association)
 {
     QList<quint32> ids;
-    for (const QVariant& id : association.value(imaging_keys::kFilesetIds).toList())
+    for (const QVariant& id : elementsOf(association.value(imaging_keys::kFilesetIds)))
         ids.append(id.toUInt());
     return ids;
 }
@@ -107,10 +118,10 @@ QString variantLogText(const QVariant& value)
 {
     if (value.canConvert<QVariantMap>())
         return variantMapLogText(value.toMap());
-    if (value.typeId() == QMetaType::QString || !value.canConvert<QVariantList>())
+    if (!isList(value))
         return value.toString();
     QStringList elements;
-    for (const QVariant& element : value.value<QVariantList>())
+    for (const QVariant& element : elementsOf(value))
         elements.append(variantLogText(element));
     return elements.join(QLatin1String(", "));
 }

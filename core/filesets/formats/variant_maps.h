@@ -4,6 +4,9 @@
 #include <QList>
 #include <QVariantMap>
 
+// Of a list of any kind, else none. QVariant::toList would take a text or bytes apart.
+QVariantList elementsOf(const QVariant& value);
+
 // How to reach a directory server. Such a map holds the password: never log it.
 void setDirectoryServerHostname(QVariantMap& settings, const QString& hostname);
 void setDirectoryServerPort(QVariantMap& settings, quint16 port);

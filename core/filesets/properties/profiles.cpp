@@ -1,5 +1,6 @@
 #include "filesets/properties/profiles.h"
 
+#include "filesets/formats/variant_maps.h"
 #include "runtime/host/files.h"
 
 using namespace Qt::StringLiterals;
@@ -12,7 +13,7 @@ constexpr QLatin1StringView kVpnUuid("VPNUUID");
 QList<QVariantMap> payloadsOfTypes(const QVariantMap& profile, const QStringList& types)
 {
     QList<QVariantMap> payloads;
-    for (const QVariant& element : profile.value(u"PayloadContent"_s).toList()) {
+    for (const QVariant& element : elementsOf(profile.value(u"PayloadContent"_s))) {
         const QVariantMap payload = element.toMap();
         if (types.contains(payload.value(u"PayloadType"_s).toString()))
             payloads.append(payload);

@@ -1,5 +1,6 @@
 #include "filesets/properties/properties.h"
 
+#include "filesets/formats/variant_maps.h"
 #include "proto/messages.h"
 #include "runtime/names/object_types.h"
 
@@ -19,7 +20,7 @@ bool isOneOf(quint32 type, std::initializer_list<quint32> types)
 
 bool hasRequirement(const PropertyMap& props, QLatin1StringView flag)
 {
-    return props.values.value(kRequirements).toList().contains(QVariant(QString(flag)));
+    return elementsOf(props.values.value(kRequirements)).contains(QVariant(QString(flag)));
 }
 
 QString storeSetting(const PropertyMap& props, QLatin1StringView key)

@@ -1,5 +1,6 @@
 #include "filesets/properties/scripts.h"
 
+#include "filesets/formats/variant_maps.h"
 #include "filesets/properties/properties.h"
 #include "proto/messages.h"
 #include "runtime/names/fileset_keys.h"
@@ -154,7 +155,7 @@ FileToExecuteArray legacyList(const PropertyMap& props)
     if (auto list = listUnder(kFilesToExecute, props))
         return std::move(*list);
     FileToExecuteArray list;
-    for (const QVariant& entry : props.values.value(kExec).toList())
+    for (const QVariant& entry : elementsOf(props.values.value(kExec)))
         *list.add_filestoexecute() = scriptOfExecEntry(entry.toMap());
     return list;
 }
@@ -354,7 +355,7 @@ void setLegacyExecEntry(quint32 id, bool wait, qint32 waitMinutes, const QString
                         bool dosWindow, PropertyMap& props)
 {
     const QVariantMap entry = execEntry(id, wait, uint(waitMinutes), args, dosWindow);
-    QVariantList exec = props.values.value(kExec).toList();
+    QVariantList exec = elementsOf(props.values.value(kExec));
     bool replaced = false;
     for (QVariant& element : exec) {
         if (element.toMap().value(kId).toUInt() == id) {

@@ -98,4 +98,18 @@ TEST(Platforms, SmartGroupsGetTheirChoicesInOrder)
     EXPECT_TRUE(windowsPlatformCodes().contains('w'));
 }
 
+TEST(Platforms, MacVersionsHaveTheCodesOfTheTable)
+{
+    const struct {
+        quint32 major, minor;
+        char code;
+    } cases[] = {{10, 4, 'x'}, {10, 5, 'c'}, {10, 15, 'k'}, {10, 16, 'r'}, {10, 17, 'x'},
+                 {11, 0, 'r'}, {12, 7, 't'}, {15, 0, '3'},  {16, 0, 'x'},  {25, 0, 'x'},
+                 {26, 1, '4'}, {27, 0, '5'}, {28, 0, 'x'},  {0, 0, 'x'}};
+    for (const auto& [major, minor, code] : cases) {
+        EXPECT_EQ(macOSPlatformCode(major, minor), code) << major << '.' << minor;
+        EXPECT_TRUE(isMacPlatform(code)) << code;
+    }
+}
+
 } // namespace
