@@ -2,11 +2,14 @@
 
 #include "admindb/access/object_names.h"
 #include "adminserver/audit/audit_rows.h"
+#include "filesets/properties/scripts.h"
 #include "inventory/ZTIClient.h"
 #include "runtime/log.h"
 #include "runtime/names/object_types.h"
 
 #include <QCoreApplication>
+
+#include "zephtor/zt_gpb/ZTClientMessages.pb.h"
 
 using gpb_server::AuditChangePacket;
 using gpb_server::ChangePacket;
@@ -223,6 +226,39 @@ void addStatesOrModes(AuditChangePacket& audit, Names& names)
     }
 }
 
+// All scripts of each kind whose list has changed.
+void addScripts(AuditChangePacket& audit, Names& names)
+{
+    ChangePacket& packet = *audit.mutable_packet();
+    if (!packet.has_previous_payload() || packet.payload() == packet.previous_payload())
+        return;
+    packet.clear_objectid(); // the fileset is named once
+    const PropertyMap now = parsePlist(QByteArray::fromStdString(packet.payload()));
+    const PropertyMap before = parsePlist(QByteArray::fromStdString(packet.previous_payload()));
+    auto& entries = *audit.mutable_script_items()->mutable_audit_script();
+    for (const ScriptKind kind : allExecutionTypes()) {
+        gpb_client::FileToExecuteArray scripts, previous;
+        getScriptsFromProperties(kind, now, scripts);
+        getScriptsFromProperties(kind, before, previous);
+        if (scripts.SerializePartialAsString() == previous.SerializePartialAsString())
+            continue;
+        for (const gpb_client::FileToExecute& script : scripts.filestoexecute()) {
+            gpb_server::AuditScript& entry = *entries.Add();
+            entry.set_type(scriptKindDisplayName(kind).toStdString());
+            entry.set_id(script.id());
+            entry.set_wait(script.wait());
+            entry.set_dos_window(script.dos_window());
+            *entry.mutable_arguments() = script.arguments();
+        }
+    }
+    const ObjectNames files =
+        names.ofAll(KeyType::File, idsOf(entries, &gpb_server::AuditScript::id));
+    for (gpb_server::AuditScript& entry : entries) {
+        if (files.contains(entry.id()))
+            entry.set_name(nameIn(files, entry.id()));
+    }
+}
+
 void addDependencies(AuditChangePacket& audit, Names& names)
 {
     gpb_server::FilesetDependencies now, before;
@@ -277,6 +313,8 @@ void completeByType(AuditChangePacket& audit, Names& names, const QString& owner
     case gpb_server::ZTS_UCG_BATCH_CHANGE_STATE:
     case gpb_server::ZTS_UCG_BATCH_CHANGE_MANAGEMENT_MODE:
         return addStatesOrModes(audit, names);
+    case gpb_server::ZTS_SET_FILESET_PROPERTIES:
+        return addScripts(audit, names);
     case gpb_server::ZTS_SET_FILESET_DEPENDENCIES:
         return addDependencies(audit, names);
     case gpb_server::ZTS_ADMIN_SET_PREFERENCES:

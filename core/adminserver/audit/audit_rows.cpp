@@ -94,12 +94,6 @@ QString fieldText(const Message& message, int number)
     }
 }
 
-// Also where both texts are the same. They are escaped already.
-void writePair(QTextStream& out, const char* label, const QString& now, const QString& before)
-{
-    out << "\n\t" << label << ": " << now << ", previous " << label << ": " << before;
-}
-
 template <size_t count>
 void writeRows(QTextStream& out, const FieldRow (&rows)[count], const Message& now,
                const Message& before)
@@ -171,6 +165,11 @@ QString quotedValue(const char* label, const std::string& value)
 QString quotedUnlessEmpty(const char* label, const std::string& value)
 {
     return value.empty() ? QString() : quotedValue(label, value);
+}
+
+void writePair(QTextStream& out, const char* label, const QString& now, const QString& before)
+{
+    out << "\n\t" << label << ": " << now << ", previous " << label << ": " << before;
 }
 
 void writeRow(QTextStream& out, const char* label, const QString& now, const QString& before)

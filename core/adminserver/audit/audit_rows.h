@@ -27,3 +27,5 @@ void writeRow(QTextStream& out, const char* label, const QString& now, const QSt
 QString auditValue(const std::string& value);
 QString quotedValue(const char* label, const std::string& value); // ", name: 'lab-7'"
 QString quotedUnlessEmpty(const char* label, const std::string& value);
+// A row also where both texts are the same; the caller has escaped them.
+void writePair(QTextStream& out, const char* label, const QString& now, const QString& before);

@@ -1,6 +1,7 @@
 #include "adminserver/audit/audit_text.h"
 
 #include "adminserver/audit/audit_rows.h"
+#include "adminserver/audit/property_rows.h"
 #include "adminserver/request_table.h"
 #include "runtime/names/object_types.h"
 
@@ -140,9 +141,9 @@ void writeDependencies(const AuditChangePacket& audit, QTextStream& out)
 
 // Each writes nothing where the packet has nothing for it.
 constexpr void (*kBlocks[])(const AuditChangePacket&, QTextStream&) = {
-    writeHeader,         writeItems,          writeAssociations,  writeMovedItems,
-    writeDeletedItems,   writePreferenceRows, writeAttributeRows, writeLockedItems,
-    writeStatesAndModes, formatAuditItemList, writeDependencies,
+    writeHeader,         writeItems,          writeAssociations,        writeMovedItems,
+    writeDeletedItems,   writePreferenceRows, writeAttributeRows,       writeLockedItems,
+    writeStatesAndModes, formatAuditItemList, writeFilesetPropertyRows, writeDependencies,
 };
 
 } // namespace
