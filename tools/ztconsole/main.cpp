@@ -49,6 +49,7 @@ constexpr struct {
     {gpb_server::ZTS_GET_ASSOCIATION_INFO_BATCH, "Associations"},
     {gpb_server::ZTS_GET_IMAGING_ASSOCIATION_INFO_BATCH, "Associations"},
     {gpb_server::ZTS_USERADMIN_BATCH_GET_ITEM_PERMISSIONS, "PermissionsItemResponse"},
+    {gpb_server::ZTS_CURRENTADMIN_BATCH_GET_ITEM_PERMISSIONS, "PermissionsItemResponse"},
     {gpb_server::ZTS_CONVERT_SG_TO_STANDARD, "ConvertSmartGroupToStandardResponse"},
     {gpb_server::ZTS_SERVER_GET_ALL_CLIENT_STATS, "UserStatusDataResponse"},
     {gpb_server::ZTS_SERVER_GET_SHORT_USER_STATS, "UserStatusData"},
