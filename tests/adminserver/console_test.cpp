@@ -56,7 +56,7 @@ TEST(AdminConsole, LogsOnAndIsTurnedAwayWhereItHasNoRight)
         {"the right comes first", nobody, ZTS_ADMIN_REVERT_MODEL, 0, kPermissionDenied, true},
         {"no right", reader, ZTS_ADMIN_REVERT_MODEL, 0, kPermissionDenied, true},
         {"no right to track", admin, ZTS_UCG_BATCH_CHANGE_STATE, 0, kPermissionDenied, true},
-        {"a right to archive", admin, ZTS_UCG_BATCH_CHANGE_STATE, 1, kIllegalRequest, false},
+        {"a right to archive", admin, ZTS_UCG_BATCH_CHANGE_STATE, 1, kDone, false},
         {"not for imaging users", imaging, ZTS_NEW_USERS, 0, kPermissionDenied, true},
         {"nobody answers that", admin, ZTS_NEW_AUTOADD_USERS, 0, kIllegalRequest, false},
         {"the status", reader, ZTS_ADMIN_SERVER_STATUS, 0, kDone, false},

@@ -28,6 +28,8 @@ public:
     // request's records are written before it is answered.
     QStringList records();
 
+    natsConnection* bus() const { return m_connection.get(); } // for other subjects
+
 private:
     bool receive(std::vector<gpb_server::ChangePacket>& packets, int timeoutMs);
 

@@ -14,6 +14,7 @@
 #include <google/protobuf/dynamic_message.h>
 
 #include <cstdio>
+#include <span>
 
 namespace {
 
@@ -21,14 +22,38 @@ const char* const kDescription =
     "Sends a request to the admin server and prints its answer.\n\n"
     "  ztconsole peer/console.session ZTS_ADMIN_SERVER_STATUS\n"
     "  ztconsole peer/console.session 17 3 --save server.log\n"
+    "  ztconsole peer/console.session ZTS_NEW_USERS --json "
+    "'{\"userData\": [{\"id\": 0, \"type\": 13, \"name\": \"pc-7\"}]}'\n"
     "  ztconsole none 1\n\n"
     "It logs on first. The exit code is 0 when the server has done what it was asked for.";
 
-// The messages that follow an answer's frame; everything else is bytes.
-constexpr struct {
+struct Payload {
     gpb_server::AdminRequestType code;
     const char* message;
-} kAnswers[] = {
+};
+
+// The messages that follow a request's frame.
+constexpr Payload kRequests[] = {
+    {gpb_server::ZTS_ADMIN_SET_PREFERENCES, "Preferences"},
+    {gpb_server::ZTS_ADMIN_TEXT_SEARCH, "NameComment"},
+    {gpb_server::ZTS_NEW_USERS, "UserClientGroupCloneDataList"},
+    {gpb_server::ZTS_DUPLICATE_USER, "UserClientGroupCloneDataList"},
+    {gpb_server::ZTS_UCG_BATCH_CHANGE_STATE, "UserClientGroupCloneDataList"},
+    {gpb_server::ZTS_UCG_BATCH_CHANGE_MANAGEMENT_MODE, "UserClientGroupCloneDataList"},
+    {gpb_server::ZTS_CLONE_BATCH_CREATE, "CloneItemResponse"},
+    {gpb_server::ZTS_ASSOCIATION_BATCH_DELETE, "DeleteItemResponse"},
+    {gpb_server::ZTS_ASSOCIATION_BATCH_CREATE, "Associations"},
+    {gpb_server::ZTS_ASSOCIATION_BATCH_EDIT, "Associations"},
+    {gpb_server::ZTS_SUBASSOCIATION_UPDATE, "Association"},
+    {gpb_server::ZTS_IMAGING_ASSOCIATION_BATCH_DELETE, "DeleteItemResponse"},
+    {gpb_server::ZTS_IMAGING_ASSOCIATION_BATCH_CREATE, "Associations"},
+    {gpb_server::ZTS_USERADMIN_BATCH_GET_ITEM_PERMISSIONS, "IDList"},
+    {gpb_server::ZTS_CURRENTADMIN_BATCH_GET_ITEM_PERMISSIONS, "IDList"},
+    {gpb_server::ZTS_SERVER_LOCK_UNLOCK_CLIENT, "UserStatusDataResponse"},
+};
+
+// Those that follow an answer's frame; everything else is bytes.
+constexpr Payload kAnswers[] = {
     {gpb_server::ZTS_ADMIN_REQUEST_PRE_LOGON_INFO, "PreLoginDjangoServerData"},
     {gpb_server::ZTS_ADMIN_REQUEST_LOGON, "LoginAdditionalData"},
     {gpb_server::ZTS_ADMIN_GET_PREFERENCES, "Preferences"},
@@ -40,6 +65,7 @@ constexpr struct {
     {gpb_server::ZTS_ADMIN_GET_AUDIT_LOGFILE_DATES, "AuditFiles"},
     {gpb_server::ZTS_NEW_USERS, "UserClientGroupCloneDataList"},
     {gpb_server::ZTS_ASSOCIATION_BATCH_CREATE, "Associations"},
+    {gpb_server::ZTS_IMAGING_ASSOCIATION_BATCH_CREATE, "Associations"},
     {gpb_server::ZTS_GET_ALL_USERS_AND_GROUPS, "UserClientGroupCloneDataList"},
     {gpb_server::ZTS_GET_ALL_FILESETS_AND_GROUPS, "FilesetDataResponse"},
     {gpb_server::ZTS_GET_FILESET_GROUP_INFO, "FilesetData"},
@@ -83,19 +109,34 @@ QByteArray readFile(const QString& path)
     return content;
 }
 
+// Null when the table names none for the code.
+std::unique_ptr<google::protobuf::Message> newMessage(std::span<const Payload> table,
+                                                      gpb_server::AdminRequestType code)
+{
+    const auto row = std::ranges::find(table, code, &Payload::code);
+    if (row == table.end())
+        return {};
+    const auto* type = google::protobuf::DescriptorPool::generated_pool()->FindMessageTypeByName(
+        std::string("gpb_server.") + row->message);
+    return std::unique_ptr<google::protobuf::Message>(
+        google::protobuf::MessageFactory::generated_factory()->GetPrototype(type)->New());
+}
+
+QByteArray bytesOfJson(gpb_server::AdminRequestType code, const QString& json)
+{
+    const auto message = newMessage(kRequests, code);
+    if (!message)
+        fail("this request takes no JSON");
+    if (!parseJsonIntoMessage(json.toUtf8(), *message) || !message->IsInitialized())
+        fail(fillText("the JSON is no whole %1", message->GetTypeName()));
+    return serializeToByteArray(*message);
+}
+
 QByteArray textOf(const ConsoleAnswer& answer)
 {
-    for (const auto& [code, name] : kAnswers) {
-        if (code != answer.frame.requesttype())
-            continue;
-        const auto* type =
-            google::protobuf::DescriptorPool::generated_pool()->FindMessageTypeByName(
-                std::string("gpb_server.") + name);
-        const std::unique_ptr<google::protobuf::Message> message(
-            google::protobuf::MessageFactory::generated_factory()->GetPrototype(type)->New());
-        if (readProtobufFromByteArray(*message, answer.data))
-            return protobufToJson(*message);
-    }
+    const auto message = newMessage(kAnswers, answer.frame.requesttype());
+    if (message && readProtobufFromByteArray(*message, answer.data))
+        return protobufToJson(*message);
     return fillText("%1 bytes\n", answer.data.size()).toUtf8();
 }
 
@@ -137,6 +178,7 @@ int main(int argc, char** argv)
         {"server", "Where the admin server is.", "host:port", "localhost:20016"},
         {"ca", "The CA of its certificate; else ca.crt beside the session.", "file"},
         {"data", "What the request carries after its frame.", "file"},
+        {"json", "The same as a message, written as answers are shown.", "text"},
         {"save", "Where to put what follows the answer's frame.", "file"},
         {"no-logon", "Sends nothing but the request."},
     });
@@ -158,7 +200,9 @@ int main(int argc, char** argv)
         if (!isNumber)
             fail(fillText("%1 is no number", field));
     }
-    const QByteArray data = parser.isSet("data") ? readFile(parser.value("data")) : QByteArray();
+    const QByteArray data = parser.isSet("json")   ? bytesOfJson(code, parser.value("json"))
+                            : parser.isSet("data") ? readFile(parser.value("data"))
+                                                   : QByteArray();
     const QString authority =
         parser.isSet("ca") ? parser.value("ca") : QFileInfo(sessionFile).path() + "/ca.crt";
 

@@ -1,0 +1,177 @@
+#include "adminserver/handlers/associations.h"
+
+#include "admindb/associations/association_changes.h"
+#include "runtime/names/object_types.h"
+#include "runtime/names/permission_keys.h"
+
+using namespace admin_result;
+using gpb_server::Association;
+using gpb_server::Associations;
+
+namespace {
+
+template <typename Message>
+Message requestMessage(const ZT::AdminRequestData& request)
+{
+    Message message;
+    if (!request.parseRequestMessage(message))
+        throw ZT::RequestFailure(kInvalidParameter);
+    return message;
+}
+
+bool mayExpose(const ZT::AdminRequestData& request)
+{
+    return request.session.mayUse(permission_keys::kAssociationsExposeOnDashboard);
+}
+
+// The answer to a request for a list. Lists that follow each other read as one, so it is written
+// association by association.
+class VisibleAssociations {
+public:
+    VisibleAssociations(const ZT::DatabaseConnectionPtr& connection, const AdminIds& admins)
+        : m_items(dbObjectsGetPermissionsMapForAdmins(connection, admins, KeyType::Device)),
+          m_filesets(dbObjectsGetPermissionsMapForAdmins(connection, admins, KeyType::Fileset))
+    {}
+
+    void add(const DB_Association& association)
+    {
+        if (isHidden(m_items, association.user_group_id) ||
+            isHidden(m_filesets, association.fileset_or_group_id))
+            return;
+        m_list.Clear();
+        fillAssociationMessage(association, m_list.add_associations());
+        m_list.SerializeToString(&m_piece);
+        m_bytes.append(m_piece.data(), qsizetype(m_piece.size()));
+    }
+
+    void answer(ZT::AdminRequestData& request) const
+    {
+        request.setReplyData(m_bytes);
+        request.reply.set_result(kDone);
+    }
+
+private:
+    static bool isHidden(const LevelsById& levels, quint64 id)
+    {
+        const auto level = levels.find(id);
+        return level != levels.end() && level->second == AdminPermissionLevel::Hidden;
+    }
+
+    const LevelsById m_items;
+    const LevelsById m_filesets;
+    Associations m_list;
+    std::string m_piece;
+    QByteArray m_bytes;
+};
+
+} // namespace
+
+void batchCreateAssociations(ZT::AdminRequestData& request,
+                             const ZT::DatabaseConnectionPtr& connection)
+{
+    auto wanted = requestMessage<Associations>(request);
+    const AssociationCreation how{.isImagingMode = request.code() ==
+                                                   gpb_server::ZTS_IMAGING_ASSOCIATION_BATCH_CREATE,
+                                  .isDryRun = request.request.datafield2() == 1};
+
+    const bool isExposureAllowed = mayExpose(request);
+    std::set<ObjectKey> items;
+    std::set<ObjectKey> targets;
+    for (Association& association : *wanted.mutable_associations()) {
+        if (!isExposureAllowed)
+            association.clear_is_exposed_on_dashboard();
+        if (!how.isImagingMode || !association.is_imaging())
+            association.clear_windrvfsids();
+        items.insert({KeyType::Device, association.user_id()});
+        targets.insert({KeyType::Fileset, association.fileset_or_group_id()});
+        for (const quint32 driver : association.windrvfsids())
+            targets.insert({KeyType::Fileset, driver});
+    }
+    request.requireLevel(connection, {items.begin(), items.end()}, AdminPermissionLevel::Change);
+    request.requireLevel(connection, {targets.begin(), targets.end()}, AdminPermissionLevel::Read);
+
+    Associations created;
+    request.reply.set_result(dbAssociationsNewItems(connection, wanted, how, created));
+    if (request.request.datafield1() == 1)
+        request.setReplyMessage(created);
+    if (how.isDryRun)
+        return;
+    Associations& announced = *request.changePacket.mutable_associations();
+    for (Association& association : *created.mutable_associations()) {
+        if (association.has_id())
+            *announced.add_associations() = std::move(association);
+    }
+}
+
+void batchEditAssociations(ZT::AdminRequestData& request,
+                           const ZT::DatabaseConnectionPtr& connection)
+{
+    auto wanted = requestMessage<Associations>(request);
+    const bool isExposureAllowed = mayExpose(request);
+    std::vector<ObjectKey> keys;
+    std::unordered_map<quint32, bool> askedExposure;
+    for (Association& association : *wanted.mutable_associations()) {
+        keys.push_back({KeyType::Association, association.id()});
+        askedExposure[association.id()] = association.is_exposed_on_dashboard();
+        if (!isExposureAllowed)
+            association.clear_is_exposed_on_dashboard();
+    }
+    request.requireLevel(connection, keys, AdminPermissionLevel::Change);
+
+    Associations& modified = *request.changePacket.mutable_associations();
+    const bool isWhole = dbAssociationsModifyMulti(connection, wanted, modified);
+    // A console sends the exposure that it shows, and the others would read its absence as false.
+    if (!isExposureAllowed) {
+        for (Association& association : *modified.mutable_associations())
+            association.set_is_exposed_on_dashboard(askedExposure[association.id()]);
+    }
+    request.reply.set_result(isWhole ? kDone : kInvalidParameter);
+}
+
+void batchDeleteAssociations(ZT::AdminRequestData& request,
+                             const ZT::DatabaseConnectionPtr& connection)
+{
+    const auto wanted = requestMessage<gpb_server::DeleteItemResponse>(request);
+    std::vector<ObjectKey> keys;
+    for (const gpb_server::DeleteItem& item : wanted.items()) {
+        if (item.type() == ItemType::Association)
+            keys.push_back({KeyType::Association, item.id()});
+    }
+    request.requireLevel(connection, keys, AdminPermissionLevel::Change);
+
+    gpb_server::DeleteItemResponse notDeleted;
+    dbAssociationsDeleteItems(connection, wanted,
+                              *request.changePacket.mutable_delete_item_response(), notDeleted);
+    request.reply.set_result(notDeleted.items().empty() ? kDone : kInvalidParameter);
+}
+
+void updateSubAssociations(ZT::AdminRequestData& request,
+                           const ZT::DatabaseConnectionPtr& connection)
+{
+    auto image = requestMessage<Association>(request);
+    request.requireLevel(connection, {{KeyType::Association, image.id()}},
+                         AdminPermissionLevel::Change);
+    if (!dbAssociationUpdateSubAssociations(connection, image))
+        return request.reply.set_result(kInvalidParameter);
+    *request.changePacket.mutable_associations()->add_associations() = image;
+    request.reply.set_result(kDone);
+}
+
+void getAssociationInfoBatch(ZT::AdminRequestData& request,
+                             const ZT::DatabaseConnectionPtr& connection)
+{
+    VisibleAssociations list(connection, request.session.userIds);
+    dbAssociationsVisit(connection, {.isImaging = false},
+                        [&](DB_Association&& association) { list.add(association); });
+    list.answer(request);
+}
+
+void getImagingAssociationInfoBatch(ZT::AdminRequestData& request,
+                                    const ZT::DatabaseConnectionPtr& connection)
+{
+    VisibleAssociations list(connection, request.session.userIds);
+    const int subType = int(request.request.datafield2());
+    for (const auto& [id, association] : dbImagingAssociationsGetAll(connection, subType))
+        list.add(association);
+    list.answer(request);
+}

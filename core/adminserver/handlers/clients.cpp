@@ -1,0 +1,157 @@
+#include "adminserver/handlers/clients.h"
+
+#include "admindb/clients/console_items.h"
+#include "admindb/clients/item_changes.h"
+#include "admindb/clients/items.h"
+#include "runtime/log.h"
+
+#include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
+
+using namespace admin_result;
+using Entry = gpb_server::UserClientGroupCloneData;
+
+namespace {
+
+void requireChangeLevel(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection,
+                        const std::vector<ucgid_t>& ids)
+{
+    std::vector<ObjectKey> keys;
+    for (const ucgid_t id : ids)
+        keys.push_back({KeyType::Device, id});
+    request.requireLevel(connection, keys, AdminPermissionLevel::Change);
+}
+
+// Field 1 as a state or a mode.
+template <typename Value>
+Value storedValueOf(const ZT::AdminRequestData& request, Value (*fromStored)(int))
+{
+    const quint64 stored = request.request.datafield1();
+    const Value value = std::in_range<int>(stored) ? fromStored(int(stored)) : Value::Invalid;
+    if (value == Value::Invalid)
+        throw ZT::RequestFailure(kWrongParameter);
+    return value;
+}
+
+// The items that a request wants to change, once it is allowed to.
+struct NamedItems {
+    NamedItems(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
+    {
+        if (!request.parseRequestMessage(list))
+            throw ZT::RequestFailure(kInvalidParameter);
+        for (const Entry& entry : list.userdata())
+            ids.push_back(entry.id());
+        requireChangeLevel(request, connection, ids);
+    }
+
+    gpb_server::UserClientGroupCloneDataList list;
+    std::vector<ucgid_t> ids;
+};
+
+} // namespace
+
+void getAllUsersGroupsAndClones(ZT::AdminRequestData& request,
+                                const ZT::DatabaseConnectionPtr& connection)
+{
+    quint32 count = 0;
+    request.setReplyData(
+        dbObjectsGetAllUsersGroupsAndClones(connection, request.session.userIds, &count));
+    request.reply.set_datafield1(count);
+    request.reply.set_result(kDone);
+}
+
+void batchChangeState(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
+{
+    const NamedItems named(request, connection);
+    const ZTIClient::State state = storedValueOf(request, ucgStateFromDbValue);
+    const bool isArchived = state == ZTIClient::State::Archived;
+    if (isArchived) {
+        dbUsersSetClientLock(connection, named.ids, true);
+        dbObjectsAddFlags(connection, named.ids, FLAG_ARCHIVED);
+    } else {
+        dbObjectsClearFlags(connection, named.ids, FLAG_ARCHIVED);
+    }
+    dbObjectsSetState(connection, named.ids, state);
+
+    const ItemsById stored = dbObjectsGetItems(connection, named.ids);
+    for (const Entry& entry : named.list.userdata()) {
+        if (!stored.contains(entry.id()))
+            continue;
+        Entry& changed = *request.changePacket.add_ucg_data() = entry;
+        changed.set_flags(stored.at(entry.id()).flags);
+        changed.set_state(ucgStateToDbValue(state));
+        if (isArchived) {
+            gpb_server::UserStatusData& status = *request.changePacket.add_ucg_status_data();
+            status.set_ucgid(entry.id());
+            status.set_locked(1);
+        }
+    }
+    request.reply.set_result(kDone);
+}
+
+void batchChangeManagementMode(ZT::AdminRequestData& request,
+                               const ZT::DatabaseConnectionPtr& connection)
+{
+    const NamedItems named(request, connection);
+    const ZTIClient::ManagementMode mode = storedValueOf(request, ZTIClient::managementModeFromInt);
+    dbObjectsSetManagementMode(connection, named.ids, mode);
+    for (const Entry& entry : named.list.userdata())
+        (*request.changePacket.add_ucg_data() = entry)
+            .set_management_mode(ZTIClient::managementModeToInt(mode));
+    request.reply.set_result(kDone);
+}
+
+void lockUnlockClients(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
+{
+    gpb_server::UserStatusDataResponse list;
+    if (!request.parseRequestMessage(list))
+        return request.reply.set_result(kIllegalRequest);
+    std::vector<ucgid_t> all;
+    std::vector<ucgid_t> locked;
+    std::vector<ucgid_t> unlocked;
+    for (const gpb_server::UserStatusData& status : list.userstatus()) {
+        all.push_back(status.ucgid());
+        (status.locked() ? locked : unlocked).push_back(status.ucgid());
+    }
+    requireChangeLevel(request, connection, all);
+    dbUsersSetClientLock(connection, unlocked, false);
+    dbUsersSetClientLock(connection, locked, true);
+    *request.changePacket.mutable_ucg_status_data() = list.userstatus();
+    request.reply.set_result(kDone);
+}
+
+void remoteWipe(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
+{
+    const ucgid_t id = request.request.datafield1();
+    const bool isScheduled = request.request.datafield2() != 0;
+    requireChangeLevel(request, connection, {id});
+    if (isScheduled) // or two could both count none
+        connection->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_SYNC_KEY);
+    DB_UserCloneGroupItem client;
+    if (const int result = dbObjectsGetItem(connection, id, client))
+        return request.reply.set_result(result);
+
+    if (!isScheduled) {
+        dbObjectsClearFlags(connection, {id}, FLAG_REMOTE_WIPE);
+    } else if (client.flags & FLAG_REMOTE_WIPE) {
+        logMessage(kLogInfo,
+                   "Attempted to prepare client ID %1 for remote wipe, but it was already "
+                   "scheduled to do so.",
+                   id);
+        return request.reply.set_result(kInvalidParameter);
+    } else if (dbUserCloneGroupCountRemoteWipe(connection) > 0) {
+        logMessage(kLogInfo, "You may only have one computer set to remote wipe at a time.");
+        return request.reply.set_result(kNotApplicable);
+    } else {
+        dbObjectsAddFlags(connection, {id}, FLAG_REMOTE_WIPE);
+    }
+    request.setChangeUserData(isScheduled);
+    request.reply.set_result(kDone);
+}
+
+void clearFilesetStatusForClient(ZT::AdminRequestData& request,
+                                 const ZT::DatabaseConnectionPtr& connection)
+{
+    const ucgid_t id = request.request.datafield1();
+    requireChangeLevel(request, connection, {id});
+    dbUsersStatusDeleteAllClientRecords(connection, id);
+}

@@ -1,0 +1,212 @@
+#include "admindb/clients/new_clients.h"
+
+#include "admindb/clients/client_lookups.h"
+#include "admindb/clients/console_items.h"
+#include "admindb/clients/items.h"
+#include "admindb/clients/mobile_devices.h"
+#include "admindb/result_codes.h"
+#include "runtime/db/transaction.h"
+#include "runtime/text.h"
+#include "support/database.h"
+
+#include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
+
+#include <gtest/gtest.h>
+
+using namespace admin_result;
+using Enrollment = ZTIClient::EnrollmentState;
+
+namespace {
+
+class NewClients : public testing::Test {
+protected:
+    NewClients()
+    {
+        database.run("INSERT INTO admin.user_clone_group (id, type, name, serial_or_mac) VALUES "
+                     "(10, 14, 'Lab', NULL), (11, 13, 'pc1', 'ab-12'), (12, 13, 'mac1', 'c02abc');"
+                     "INSERT INTO admin.admin_ucg_permissions VALUES (2, 10, 1)");
+    }
+
+    std::string read(const QString& sql) { return database.read(sql).toStdString(); }
+    PendingClients::Client onlyPending()
+    {
+        const PendingClients pending = context.takePending();
+        EXPECT_EQ(pending.clients.size(), 1u);
+        return pending.clients.at(0);
+    }
+
+    TestDatabase database;
+    const ZT::DatabaseConnectionPtr connection = database.connection();
+    ClientContext context{connection, true};
+};
+
+} // namespace
+
+TEST_F(NewClients, AreRefusedWithoutATrace)
+{
+    database.run("INSERT INTO admin.user (name, unique_machine_id, platform, new_user_flag) VALUES "
+                 "('waiting', 'm1', 'x', 1), ('known', 'm2', 'x', 0), ('twice', 'm3', 'W', 1), "
+                 "('twice', 'm4', 'W', 1);"
+                 "INSERT INTO public.generic_genericclient (zephtor_id, serial_number) "
+                 "VALUES (10, 'STRAY')");
+    const int tablet = ItemType::IosClient;
+    const std::pair<NewClient, int> cases[] = {
+        {{.name = "PC1"}, kItemExists},
+        {{.name = "free", .serial = "C02ABC"}, kSerialExists},
+        {{.name = "PC1", .serial = "C02ABC"}, kItemExists}, // the older item decides
+        {{.type = tablet, .name = "pc1", .serial = "C02ABC", .mayShareName = true}, kSerialExists},
+        {{.name = "Waiting", .platform = 'W'}, kNameOfNewClient},
+        {{.name = "known", .platform = 'L'}, kNameOfEnrolledClient},
+        {{.name = "twice", .platform = 'W'}, kItemExists},
+        {{.type = tablet, .name = "free", .serial = "STRAY"}, kItemExists}, // has a group's id
+    };
+    for (const auto& [client, result] : cases) {
+        const CreatedClient created = createClient(context, client);
+        EXPECT_EQ(created.result, result) << client.name.toStdString();
+        EXPECT_EQ(created.id, 0u);
+    }
+    EXPECT_EQ(read("SELECT count(*) FROM admin.user_clone_group"), "3");
+    EXPECT_EQ(read("SELECT count(ucg_id) FROM admin.user"), "0");
+    EXPECT_EQ(context.pendingCount(), 0u);
+
+    // A MAC address is no serial.
+    EXPECT_EQ(createClient(context, {.name = "free", .serial = "ab-12"}).result, kDone);
+}
+
+TEST_F(NewClients, ADesktopThatWaitsKeepsWhatItHasReported)
+{
+    DB_User user;
+    user.name = "pc-7";
+    user.unique_machine_id = "machine-7";
+    user.serial_or_mac = "REAL7";
+    user.platform = 'L';
+    const quint32 row = dbAddNewUserOnce(connection, user, false, 1);
+    EXPECT_EQ(dbAddNewUserOnce(connection, user, true, 1), row);
+    EXPECT_EQ(dbUserFindByNameAndMachineId(connection, "pc-7", "machine-7", {}), 0u) << "still new";
+
+    const ucgid_t id = createClient(context, {.parent = 10, .name = "PC-7", .platform = 'L'}).id;
+    EXPECT_EQ(read("SELECT string_agg(concat_ws(' ', u.id, u.ucg_id, i.serial_or_mac, "
+                   "p.permissions), ';') FROM admin.user u "
+                   "JOIN admin.user_clone_group i ON i.id = u.ucg_id "
+                   "JOIN admin.admin_ucg_permissions p ON p.ucg_id = i.id"),
+              fillText("%1 %2 REAL7 1", row, id).toStdString());
+    const PendingClients::Client pending = onlyPending();
+    EXPECT_EQ(pending.className, "DesktopClient");
+    EXPECT_TRUE(pending.acceptsCertificate);
+    EXPECT_EQ(pending.record.deviceId(), "machine-7");
+    EXPECT_EQ(pending.record.enrollmentState(), Enrollment::EnrolledAfterModelUpdate);
+
+    database.run("UPDATE admin.user SET new_user_flag = 0");
+    EXPECT_EQ(dbUserFindByNameAndMachineId(connection, "PC-7", "machine-7", {}), row);
+    EXPECT_EQ(dbUserFindByNameAndMachineId(connection, "PC-7", "machine-7", "OTHER"), 0u);
+    EXPECT_EQ(dbUserFindByNameAndMachineId(connection, "PC-7", {}, "REAL7"), 0u);
+    user.name = "PC-7";
+    EXPECT_EQ(dbNewAutoUser(context, 10, user, ItemType::Client, ZTIClient::State::Tracked), id);
+}
+
+TEST_F(NewClients, ADesktopThatNobodyHasSeenIsPreEnrolled)
+{
+    const QString address = "00:1A:2B:3C:4D:5E";
+    const ucgid_t id = createClient(context, {.name = "New", .serial = address}).id;
+    EXPECT_EQ(read("SELECT concat_ws(' ', name, platform, new_user_flag, ucg_id) FROM admin.user"),
+              "New W 1 " + std::to_string(id));
+    const PendingClients::Client pending = onlyPending();
+    EXPECT_FALSE(pending.acceptsCertificate);
+    EXPECT_EQ(pending.record.value("imaging_mac_address"), address);
+    EXPECT_EQ(pending.record.enrollmentState(), Enrollment::PreEnrolled);
+
+    gpb_server::UserClientGroupCloneData client, group;
+    bulkDBUserClientGroupData(connection, {{id, &client}, {10, &group}});
+    EXPECT_EQ(client.status_data().platform(), 'W');
+    EXPECT_FALSE(client.status_data().has_ipaddress());
+    EXPECT_EQ(group.name(), "Lab");
+    EXPECT_FALSE(group.has_status_data());
+}
+
+TEST_F(NewClients, AnAppleDeviceTakesTheIdThatItHasAndIsReadopted)
+{
+    database.run("INSERT INTO public.generic_genericclient (zephtor_id, serial_number, device_name,"
+                 " device_id) VALUES (5000, 'DMP1', 'Kim''s iPad', 'udid-1')");
+    const NewClient tablet{.type = ItemType::IosClient, .name = "typed", .serial = "DMP1"};
+    for (const bool isSecondTime : {false, true}) {
+        const CreatedClient created = createClient(context, tablet);
+        EXPECT_EQ(created.id, 5000u);
+        EXPECT_EQ(created.isReadopted, isSecondTime);
+        EXPECT_EQ(onlyPending().record.deviceId(), "udid-1");
+    }
+    EXPECT_EQ(read("SELECT name FROM admin.user_clone_group WHERE id = 5000"), "Kim's iPad");
+}
+
+TEST_F(NewClients, ClonesShowTheirOriginalAndGoOnlyWhereTheyMay)
+{
+    database.run("INSERT INTO admin.user_clone_group (id, type, name, flags) VALUES "
+                 "(20, 14, 'Smart', 2), (21, 35, 'book', 0), (22, 13, 'fixed', 128);"
+                 "UPDATE admin.user_clone_group SET flags = 32 WHERE id = 12");
+    const std::pair<ucgid_t, ucgid_t> refused[] = {{12, 20}, {21, 10}, {22, 10},   {12, 11},
+                                                   {99, 10}, {12, 99}, {~0ull, 10}};
+    for (const auto& [item, parent] : refused)
+        EXPECT_EQ(context.newCloneOf(item, parent), 0u) << item << " into " << parent;
+
+    DB_UserCloneGroupItem clone;
+    ASSERT_EQ(dbObjectsGetItem(connection, context.newCloneOf(12, 10), clone), 0);
+    EXPECT_EQ(std::tuple(clone.type, clone.name, clone.serial_or_mac, clone.flags),
+              std::tuple(15, "mac1", "c02abc", 0u));
+    ASSERT_EQ(dbObjectsGetItem(connection, context.newCloneOf(20, 0), clone), 0);
+    EXPECT_EQ(clone.type, ItemType::GroupClone);
+    EXPECT_EQ(describeObjectForAudit(connection, clone.id, {}, {}, {}, {}), kNotApplicable);
+}
+
+TEST_F(NewClients, MobileDevicesAreKnownByTheirUdid)
+{
+    database.run("INSERT INTO admin.user_clone_group (id, type, name) VALUES (30, 24, 'pad'), "
+                 "(31, 38, 'phone'), (32, 38, 'announced');"
+                 "INSERT INTO public.ios_device (udid, device_type, auth_username) VALUES "
+                 "('u30', 2, 'Kim'), ('stranger', 1, NULL);"
+                 "INSERT INTO admin.user (name, unique_machine_id) VALUES ('phone', 'u31')");
+    addOrUpdateMobileDevice(connection, 30, "old");
+    addOrUpdateMobileDevice(connection, 30, "u30");
+    addOrUpdateMobileDevice(connection, 31, "u31");
+    dbAutoEnrollCreate(connection, {{30, 10}, {31, 0}});
+    EXPECT_EQ(read("SELECT count(*) || ' ' || sum(parent_ucg_id) FROM admin.auto_enrolled_device"),
+              "2 10");
+
+    zt_rest_server::IOSDeviceList waiting;
+    getMobileClientIOSDeviceList(connection, waiting);
+    EXPECT_EQ(waiting.ShortDebugString(), "devices { udid: \"stranger\" }");
+    std::unordered_map<ucgid_t, MobileData> data;
+    getMobileData(connection, data, [](const QString& udid) { return "Owner of " + udid; });
+    EXPECT_EQ(data.at(30).auth_username, "Kim");
+    EXPECT_EQ(data.at(31).auth_username, "owner of u31");
+    EXPECT_FALSE(data.at(32).has_mobile_info);
+    const auto statuses = dbUsersGetAllClientsStatus(connection);
+    ASSERT_EQ(statuses.userstatus_size(), 1) << "the phone logs on as a desktop";
+    EXPECT_EQ(statuses.userstatus(0).uniquemachineid(), "u30");
+
+    const QString digest = dbMobileDevicesDigest(connection);
+    database.run("UPDATE public.ios_device SET auth_username = 'Alex' WHERE udid = 'u30'");
+    EXPECT_NE(dbMobileDevicesDigest(connection), digest);
+
+    // A refused row leaves the caller's transaction whole.
+    database.run("ALTER TABLE admin.mobile_user ADD CHECK (ucg_id <> 31)");
+    ZT::DatabaseTransaction transaction({}, connection);
+    EXPECT_FALSE(dbUsersAddOrUpdateMobileUser(connection, 31, "u31", "phone", {}, 38));
+    EXPECT_TRUE(dbUsersAddOrUpdateMobileUser(connection, 30, "old", "pad", {}, 24));
+    EXPECT_TRUE(dbUsersAddOrUpdateMobileUser(connection, 30, "u30", "other", {}, 38));
+    transaction.commit();
+    EXPECT_EQ(dbGetMobileUsersByType(connection, {}), (MobileUsersByType{{24, {{30, "u30"}}}}));
+    EXPECT_TRUE(dbGetMobileUsersByType(connection, {31}).empty());
+}
+
+TEST(PlatformFromSerial, TellsAddressesFromSerials)
+{
+    const std::pair<const char*, char> cases[] = {
+        {"00-1a-2b-3c-4d-5e", 'W'},
+        {"001a.2b3c.4d5e", 'W'},
+        {"00:00:00:00:00:00:00:E0 - 00:1A:2B:3C:4D:5E", 'W'},
+        {"C02XK1ABJG5H", 'x'},
+        {"c02xk1abjg5h", 0},
+        {"C02X\n", 0},
+        {"", 0}};
+    for (const auto& [serial, platform] : cases)
+        EXPECT_EQ(platformFromSerial(serial), platform) << serial;
+}
