@@ -162,6 +162,10 @@ TEST(Plist, DamageIsToldFromAnEmptyDictionary)
     const auto withTrailer = [&](int at, const QByteArray& bytes) {
         return QByteArray(sound).replace(sound.size() - 32 + at, bytes.size(), bytes);
     };
+    // Not in the corpus: a fuzzer would spend its time on the variants that just fit.
+    QByteArrayList doubling;
+    for (char next = 3; next < 63; ++next)
+        doubling.append(hex("a2") + next + next);
     const QByteArray longText = hex("5f 12 00010000") + QByteArray(65536, 'x');
     const auto namedOften = [&](quint32 times) {
         return binaryValue({hex("af 12") + word(times) + QByteArray(times, 3), longText});
@@ -186,7 +190,7 @@ TEST(Plist, DamageIsToldFromAnEmptyDictionary)
         {"a huge text", binaryValue({hex("6f 13 8000000000000001")})},
         {"a huge array", binaryValue({hex("af 13 ffffffffffffffff")})},
         {"a count that is none", binaryValue({hex("4f 51 01 00")})},
-        {"arrays that double", corpus("doubling-arrays")},
+        {"arrays that double", binaryValue(doubling << hex("09"))},
         {"a long text named often", namedOften(280)},
     };
     for (const auto& [what, document] : cases) {
