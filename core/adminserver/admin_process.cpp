@@ -9,6 +9,7 @@
 #include "adminserver/console_connection.h"
 #include "adminserver/notification_listeners.h"
 #include "adminserver/sessions.h"
+#include "adminserver/smart_groups.h"
 #include "clientserver/server_application.h"
 #include "clientserver/server_ports.h"
 #include "messaging/change_data_manager.h"
@@ -85,12 +86,6 @@ void followSessions(msg::nats::MessagingController& controller)
                      &AdminTimer::instance(), checkAllSessions);
 }
 
-// The place for all that keeps smart groups up to date.
-void startSmartGroups()
-{
-    logMessage(kLogInfo, "Smart groups are not evaluated by this version");
-}
-
 } // namespace
 
 bool adminProcessMain(ZTServerApplication& application, msg::nats::MessagingController& controller)
@@ -120,7 +115,7 @@ bool adminProcessMain(ZTServerApplication& application, msg::nats::MessagingCont
     new MDMAuditLogReceiver(&application, &controller);
     msg::nats::subscribe(controller, {{}, {}, nats_subjects::kApiContentPackImported},
                          &AdminTimer::instance(), recordContentPackImport);
-    startSmartGroups();
+    startSmartGroups(controller);
     initAdminSystemMetrics(connection);
     AdminTimer::instance().start();
     return true;
@@ -129,6 +124,7 @@ bool adminProcessMain(ZTServerApplication& application, msg::nats::MessagingCont
 void adminProcessQuit()
 {
     logMessage(kLogInfo, "ZT Admin Process: going to quit.");
+    stopSmartGroups();
     admin_threads::stop([] {
         if (adminRecordCount() == 0)
             return;

@@ -15,6 +15,7 @@
 // … of filesets, folders and files
 
 // … of smart groups
+#include "adminserver/handlers/smart_groups.h"
 
 // … of the server itself
 #include "adminserver/handlers/preferences.h"
@@ -114,9 +115,9 @@ constexpr AdminRequestKind kKinds[] = {
      {.object = fileset(1), .fileset = fileset(1)},
      kChange, kFilesetsModify},
     {gpb_server::ZTS_CHECK_FOR_SMART_FILTER_REBUILD, "Smart Filter Check", {},
-     kForImagingUsers},
+     kForImagingUsers, {}, checkSmartFilterRebuild},
     {gpb_server::ZTS_EXECUTE_SMART_FILTER_REBUILD_RESULTS, "execute smart filter rebuild", {},
-     kRead},
+     kRead, {}, mergeSmartFilterChanges},
     {gpb_server::ZTS_MERGE_AUTO_UPDATES_FROM_LDAP, "merge auto updates from LDAP", {},
      kRead},
     {gpb_server::ZTS_LIST_ALL_KIOSK_CATEGORIES, nullptr, {},
@@ -125,12 +126,12 @@ constexpr AdminRequestKind kKinds[] = {
      kChange, kGeneralChangePreferences},
     {gpb_server::ZTS_READ_SMART_FILTER, "read smart filter data",
      {.parent = item(1)},
-     kChange},
+     kChange, {}, getSmartFilter},
     {gpb_server::ZTS_REFRESH_SMART_GROUP, "refresh smart group",
      {.parent = item(1)},
-     kChange},
+     kChange, {}, refreshSmartGroup},
     {gpb_server::ZTS_REFRESH_ALL_SMART_GROUPS, "refresh all smart groups", {},
-     kChange},
+     kChange, {}, refreshAllSmartGroups},
     {gpb_server::ZTS_CHANGE_CLONE, "modify a clone object", {},
      kChange},
     {gpb_server::ZTS_NEW_GROUP, "create a new group", {},
@@ -259,7 +260,7 @@ constexpr AdminRequestKind kKinds[] = {
     {gpb_server::ZTS_ADD_AUTO_ENROLL_EVAL_SMART_GROUPS, "schedule evaluation of smart groups after an auto enrollment", {},
      kTranslated, {}, adminProcessAddAutoEnrolledEvalSmartGroups},
     {gpb_server::ZTS_CONVERT_SG_TO_STANDARD, "convert smart group to standard group", {},
-     kChange, kClientsModify},
+     kChange, kClientsModify, convertSmartGroupsToStandardGroups},
     {gpb_server::ZTS_RESTART_WEB_SERVICES, "restart MDM apache server", {},
      kChange, kGeneralChangePreferences},
     {gpb_server::ZTS_SERVER_LOCK_UNLOCK_CLIENT, "lock/unlock client", {},

@@ -12,6 +12,7 @@
 #include "clientserver/periodic_checks.h"
 #include "clientserver/server_application.h"
 #include "clientserver/server_ports.h"
+#include "clientserver/smart_groups.h"
 #include "clientserver/status_module.h"
 #include "messaging/messaging_controller.h"
 #include "messaging/nats_rotate_log.h"
@@ -69,14 +70,6 @@ void notYet(const char* what)
 {
     logMessage(kLogInfo, "Not part of this version: %1", what);
 }
-void followInventoryChanges()
-{
-    notYet("smart groups that follow the inventory");
-}
-void followUserNames()
-{
-    notYet("names of directory users");
-}
 void serveReinstallRequests()
 {
     notYet("reinstalling filesets on request");
@@ -85,23 +78,11 @@ void enrolAnnouncedDevices()
 {
     notYet("enrolling devices that a management service announces");
 }
-void retrieveExpressionData()
-{
-    notYet("data of mobile devices for smart groups");
-}
-void firstSmartGroupEvaluation()
-{
-    notYet("evaluating smart groups");
-}
 void serveDownloads()
 {
     notYet("downloads");
     // Their connections are closed without an answer.
     WorkerThreadPool::setRequestHandler([](ServerWorkItemNetwork&) {});
-}
-void serveSmartGroupRefreshes()
-{
-    notYet("refreshing smart groups on request");
 }
 
 // Whose certificates devices present, and which of them have been revoked.
@@ -205,8 +186,6 @@ void firstExchangeWithDatabase(const ZT::DatabaseConnectionPtr& connection)
     enrolAnnouncedDevices();
     takeUpNewClients(connection);
     Cycle cycle = ServerDBCache::instance().syncData();
-    retrieveExpressionData();
-    firstSmartGroupEvaluation();
     transaction.commit();
     cycle.committed();
     dbGenericClientUpdateLastConnectedToZtxServer(connection, began);
@@ -221,7 +200,8 @@ public:
     }
 };
 
-void subscribeServing(ZTServerApplication& application, msg::nats::MessagingController& controller)
+void subscribeServing(ZTServerApplication& application, msg::nats::MessagingController& controller,
+                      SmartGroupService& smartGroups)
 {
     const auto on = [&](const char* subject, std::function<void(const msg::Message&)> handler) {
         msg::nats::subscribe(controller, {{}, {}, subject}, &application, std::move(handler));
@@ -238,10 +218,11 @@ void subscribeServing(ZTServerApplication& application, msg::nats::MessagingCont
         ZT::SslServer::instance().pauseAccepting(false);
         ServerDBCache::instance().markModelChanged();
     });
-    on(nats_subjects::kServerMdmConfigChanged, [](const msg::Message&) {
-        ServerDBCache::instance().applyPreferencesFromDatabase(ZT::DatabaseMgr::getConnection());
+    on(nats_subjects::kServerMdmConfigChanged, [&smartGroups](const msg::Message&) {
+        smartGroups.applyPreferences(ServerDBCache::instance().applyPreferencesFromDatabase(
+            ZT::DatabaseMgr::getConnection()));
     });
-    serveSmartGroupRefreshes();
+    smartGroups.serveRefreshes();
 }
 
 } // namespace
@@ -273,13 +254,14 @@ std::optional<int> startClientServer(ZTServerApplication& application,
         return exitCode;
     DjangoRestClient::connectStatusChanged(DashBoardClient::instance(),
                                            InventoryClient::instance());
-    followInventoryChanges();
+    auto* const smartGroups = new SmartGroupService(application);
 
-    followUserNames();
     serveReinstallRequests();
     msg::nats::subscribe(controller, {{}, {}, nats_subjects::kAuthUserChanged}, &application,
                          [](const msg::Message&) { renewOwnToken(); });
     firstExchangeWithDatabase(connection);
+    if (!smartGroups->evaluateAtStart())
+        return isTerminationRequested() ? 0 : isQuitRequested() ? kQuitExitCode : kStartFailed;
     // The lists come from where the exchange has found the services.
     waitForRevocationLists(judgeDevices(application, controller));
 
@@ -290,14 +272,14 @@ std::optional<int> startClientServer(ZTServerApplication& application,
                      std::make_unique<ServerProcessFunctor>(), clientServerPort(),
                      highPriorityPort()))
         return kStartFailed;
-    subscribeServing(application, controller);
+    subscribeServing(application, controller, *smartGroups);
     if (loadModelInfo() != ServerDBCache::instance().getModelNumber()) {
         logMessage(kLogInfo, "Model update occurred during smart filter evaluation");
         ServerDBCache::instance().markModelChanged();
     }
     (new BonjourServiceRegister(&application))
         ->registerService(QStringLiteral("_ztsrv-s._tcp"), serverBasePort());
-    new PeriodicChecks(&application);
+    new PeriodicChecks(&application, *smartGroups);
     NatsRotateLog::instance().setDirectory(installRootPath() + QLatin1String("/log"));
     NatsRotateLog::instance().start();
     logMessage(kLogInfo, "ZT Server Process: now listening");

@@ -1,6 +1,7 @@
 #include "clientserver/dispatch.h"
 
 #include "clientserver/handlers/booster.h"
+#include "clientserver/handlers/identity.h"
 #include "clientserver/handlers/kiosk.h"
 #include "clientserver/handlers/logon.h"
 #include "messaging/messaging_controller.h"
@@ -29,6 +30,7 @@ constexpr RequestHandler kHandlers[] = {
     {BR_SESSION_HEARTBEAT, ZTBHandleHeartbeat},
     {BR_BOOSTER_GET_STATUS, ZTBHandleBoosterStatus},
     {BR_SERVER_BOOSTER_PREFS, ZTServerHandleBoosterPrefs},
+    {BR_SERVER_SEND_IDENTITY, ZTServerHandleIdentity},
     {BR_GET_KIOSK_CATEGORY_LIST, ZTServerHandleKioskCategories},
     {BR_GET_KIOSK_FILESET_INFO_LIST, ZTServerHandleKioskFilesetInfo},
     {BR_SERVER_SEND_SOFTWARE_UPDATE_LIST, ZTServerHandleSoftwareUpdateList},

@@ -6,6 +6,7 @@
 #include "clientserver/cache/server_db_cache.h"
 #include "clientserver/server_application.h"
 #include "clientserver/server_ports.h"
+#include "clientserver/smart_groups.h"
 #include "rest/restriction_manager.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/db/transaction.h"
@@ -99,7 +100,8 @@ void startQuitWatch(QObject* parent)
     timer->start(kPeriodMs);
 }
 
-PeriodicChecks::PeriodicChecks(QObject* parent) : QObject(parent)
+PeriodicChecks::PeriodicChecks(QObject* parent, SmartGroupService& smartGroups)
+    : QObject(parent), m_smartGroups(smartGroups)
 {
     connect(&m_timer, &QTimer::timeout, this, &PeriodicChecks::run);
     m_timer.start(kPeriodMs);
@@ -124,8 +126,11 @@ void PeriodicChecks::run()
     }
     QElapsedTimer clock;
     clock.start();
-    if (isWorkDue())
+    const bool isDue = isWorkDue();
+    if (isDue)
         exchangeWithDatabase();
+    // Afterwards, so that a pass sees the logons, and devices get the manifests of their groups.
+    m_smartGroups.check(isDue);
     logMessage(kLogTrace, "handlePeriodicChecks took %1 ms.", clock.elapsed());
 }
 

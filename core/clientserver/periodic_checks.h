@@ -1,19 +1,22 @@
 // What the client server does every second, on the main thread: it ends when it has been asked to,
-// and exchanges what devices have reported with the database.
+// exchanges what devices have reported with the database, and keeps smart groups up to date.
 #pragma once
 
 #include <QDeadlineTimer>
 #include <QTimer>
 
+class SmartGroupService;
+
 class PeriodicChecks : public QObject {
 public:
-    explicit PeriodicChecks(QObject* parent);
+    PeriodicChecks(QObject* parent, SmartGroupService& smartGroups);
 
 private:
     void run();
     bool isWorkDue() const;
     void exchangeWithDatabase();
 
+    SmartGroupService& m_smartGroups;
     QTimer m_timer;
     QDeadlineTimer m_nextExchange{0}; // not by the time of day, which may be set back
 };

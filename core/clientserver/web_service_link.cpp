@@ -10,6 +10,7 @@
 #include "runtime/host/machine.h"
 #include "runtime/log.h"
 #include "runtime/version.h"
+#include "smartgroups/changes/ios_digest.h"
 
 #include <QThreadPool>
 
@@ -51,6 +52,11 @@ void onServiceStatusChanged(ZTServerApplication& application, bool up)
 {
     logMessage(kLogInfo, "Status change on MDM service detected, new status is: %1",
                up ? "UP" : "DOWN");
+    auto& deviceList = ZT::IOSExpressionDataRetrieval::instance();
+    if (up)
+        emit deviceList.startTimerRequested(true);
+    else
+        emit deviceList.stopTimerRequested();
     static bool wasUp = false;
     if (up && !std::exchange(wasUp, true))
         endEarlierOperations(application);

@@ -2,7 +2,9 @@
 
 #include "proto/message_fields.h"
 #include "proto/messages.h"
+#include "runtime/text.h"
 #include "runtime/text/text_forms.h"
+#include "smartgroups/match_list.h"
 
 #include <QBuffer>
 #include <QFile>
@@ -24,7 +26,7 @@ using google::protobuf::Message;
 namespace {
 
 struct Exchange {
-    enum Answer { ReplyHeader, StatusRecord, Frame };
+    enum Answer { ReplyHeader, StatusRecord, MatchList, Frame };
 
     quint32 code;
     const Message* request; // null when nothing follows the header
@@ -50,7 +52,7 @@ const std::vector<Exchange>& exchanges()
         {BR_SERVER_SEND_STATUS, nullptr, Exchange::StatusRecord},
         {BR_SERVER_SEND_FS_STATUS, a<FilesetStatus>(), Exchange::StatusRecord},
         {BR_SERVER_SEND_FULL_STATUS_2, a<FilesetStatusList>(), Exchange::StatusRecord},
-        {BR_SERVER_SEND_IDENTITY, a<gpb_server::ClientIdentitySet>(), Exchange::StatusRecord},
+        {BR_SERVER_SEND_IDENTITY, a<gpb_server::ClientIdentitySet>(), Exchange::MatchList},
         {BR_SERVER_BOOSTER_PREFS, nullptr, Exchange::Frame, a<gpb_booster::BoosterSharedPrefs>()},
         {BR_GET_KIOSK_CATEGORY_LIST, nullptr, Exchange::Frame,
          a<gpb_kiosk::KioskCategoryResponse>()},
@@ -117,6 +119,23 @@ QByteArray readWhole(QIODevice& device, qint64 size, int timeoutMs)
     if (!waitForAvailable(device, size, timeoutMs))
         fail("the answer ends early");
     return device.read(size);
+}
+
+QString readMatches(QIODevice& answer, int timeoutMs)
+{
+    ServerReply record;
+    QDataStream stream(readWhole(answer, sizeof record, timeoutMs));
+    readServerReply(stream, record);
+    const quint32 size = record.words[2];
+    QList<SmartFilterMatch> matches;
+    if (record.words[0] != kRecordMagic || size > kMaxFrameSize ||
+        !deserializeSmartFilterMatches(readWhole(answer, size, timeoutMs), matches))
+        fail("this is no list of smart groups");
+    QString text = fillText("%1 smart groups in %2 bytes", matches.size(), size);
+    for (const SmartFilterMatch& match : matches)
+        text += fillText("\nsmart group %1, filter %2, since %3", match.ucgId, match.filterId,
+                         match.matchTime);
+    return text;
 }
 
 QString readable(const Message& message)
@@ -194,6 +213,8 @@ QString readAnswer(const DeviceRequest& request, QIODevice& answer, int timeoutM
         const QByteArray record = readWhole(answer, sizeof(ServerReply), timeoutMs);
         return "status record " + QString::fromLatin1(record.toHex(' '));
     }
+    case Exchange::MatchList:
+        return readMatches(answer, timeoutMs);
     case Exchange::ReplyHeader:
         break;
     }

@@ -1,0 +1,334 @@
+// Smart groups in the two running servers.
+
+#include "admindb/clients/device_certificates.h"
+#include "messaging/messaging_controller.h"
+#include "proto/messages.h"
+#include "runtime/names/nats_subjects.h"
+#include "runtime/settings.h"
+#include "support/admin_server.h"
+#include "support/change_feed.h"
+#include "support/smart_groups.h"
+
+#include <QTcpSocket>
+
+#include <gmock/gmock.h>
+
+using namespace gpb_server;
+using testing::HasSubstr;
+
+namespace {
+
+const char* const kServing = "ZT Server Process: now listening";
+const char* const kReports = "POST inv/api/v1/query/execute/";
+const QByteArray kLab = allOf({rule("client_name", "begins", "LAB")});
+constexpr int kPatienceMs = 60'000;
+
+bool becomes(WholeSystem& system, const QString& sql, const char* expected)
+{
+    QString found;
+    if (waitFor([&] { return (found = system.database.read(sql)) == expected; }, kPatienceMs))
+        return true;
+    ADD_FAILURE() << "expected " << expected << ", found " << found.toStdString();
+    return false;
+}
+
+void announce(const char* subject)
+{
+    static msg::nats::MessagingController* const notifier = [] {
+        auto* controller = new msg::nats::MessagingController(QCoreApplication::instance());
+        msg::nats::loadNatsConfiguration(*controller, "test");
+        EXPECT_TRUE(waitFor([&] { return controller->isConnected(); }));
+        return controller;
+    }();
+    notifier->publish({subject, "{}", nullptr, 0});
+}
+
+// Client 101, with the certificate "lab".
+void addDevice(WholeSystem& system)
+{
+    system.runTestCa({"issue", "lab", "--san", "DNS:client.nats.zephtor"});
+    const QSslCertificate certificate =
+        QSslCertificate::fromPath(system.certificates() + "/lab.crt").value(0);
+    system.database.run(
+        desktopClient(101, "LAB-1") +
+        QString("INSERT INTO public.generic_genericclient (id, zephtor_id) VALUES (101, 101);"
+                "INSERT INTO public.ztauth_clientcertificate (client_id, serial_number, pem_data) "
+                "VALUES (101, %1, '%2')")
+            .arg(decimalSerialNumber(certificate), certificate.toPem()));
+}
+
+// What the device prints; empty when it gets no answer.
+std::string askAsDevice(WholeSystem& system, const QString& road, const QStringList& fields)
+{
+    QProcess tool;
+    tool.start(buildPath("bin/ztdevice"),
+               QStringList{road, "localhost", "--identity", system.certificates() + "/lab", "--ca",
+                           system.certificates() + "/ca_for_clients.crt", "ZSsi"} +
+                   fields);
+    tool.waitForFinished();
+    return tool.readAllStandardOutput().toStdString();
+}
+
+void rebuildWithoutPause()
+{
+    createSettings(QSettings::SystemScope, "zephtor", "ztxserver")
+        ->setValue("smartFilterStartInterval", 0);
+}
+
+// Without waiting for the server's own checks, which come every five seconds.
+bool treeBecomes(AdminServer& admin, ConsoleClient& console, const char* expected)
+{
+    QElapsedTimer lastCheck;
+    (void)waitFor(
+        [&] {
+            if (!lastCheck.isValid() || lastCheck.hasExpired(200)) {
+                EXPECT_EQ(resultOf(console.ask(ZTS_CHECK_FOR_SMART_FILTER_REBUILD)), 0);
+                lastCheck.start();
+            }
+            return admin.system.database.read(kClonesInTree) == expected;
+        },
+        kPatienceMs);
+    return admin.system.database.read(kClonesInTree) == expected;
+}
+
+} // namespace
+
+TEST(SmartGroups, DevicesAndTheWebApplicationLearnTheMembers)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    WholeSystem system;
+    addDevice(system);
+    system.database.run(desktopClient(102, "Office") + mobileClient(103, 24, "LAB-Pad") +
+                        mobileClient(104, 38, "LAB-Droid"));
+    auto server = std::make_unique<ServerProcess>("-s");
+    ASSERT_TRUE(server->waitForLog("public key for client request/reply stored"));
+    ASSERT_TRUE(server->waitForLog(kServing));
+
+    system.database.run(smartGroup(7, kLab) + kPublishFilters);
+    announce(nats_subjects::kServerUpdateModelFinished);
+    ASSERT_TRUE(becomes(system, kStoredMembers, "7:101,103,104"));
+    const auto hasTold = [&](const char* request, const QByteArray& body) {
+        return waitFor([&] {
+            return std::ranges::any_of(system.companion->requests(request), [&](const auto& one) {
+                return one["body"].toString() == body;
+            });
+        });
+    };
+    EXPECT_TRUE(hasTold("POST android/emm/update_smart_groups/*", R"({"104":[7]})"));
+    EXPECT_TRUE(hasTold("POST api/mdm_command/smart_groups", "\n\x08\n\x04m103\x10\x07"));
+
+    const std::string wide = askAsDevice(system, "--tls", {"json={\"ucgId\":101}"});
+    EXPECT_THAT(wide, HasSubstr("smart group 7, filter 7, since "));
+    EXPECT_EQ(askAsDevice(system, "--nats", {"json={\"ucgId\":101}"}), wide);
+    const std::string narrow = askAsDevice(system, "--tls", {"ucgId=101"});
+    EXPECT_THAT(narrow, HasSubstr("smart group 7, filter 7, since "));
+    EXPECT_NE(narrow, wide);
+    EXPECT_EQ(askAsDevice(system, "--tls", {"ucgId=102"}), "") << "another client's";
+
+    const QString rows = "SELECT string_agg(xmin || ' ' || m::text, ',' ORDER BY member_ucg_id) "
+                         "FROM admin.smart_group_membership m";
+    const QString before = system.database.read(rows);
+    server->signal(SIGTERM);
+    ASSERT_EQ(server->waitForEnd(), 0);
+    server = std::make_unique<ServerProcess>("-s");
+    ASSERT_TRUE(waitFor([&] { return server->log().count(kServing) == 2; }, kPatienceMs));
+    EXPECT_EQ(system.database.read(rows), before);
+    EXPECT_EQ(askAsDevice(system, "--tls", {"json={\"ucgId\":101}"}), wide);
+}
+
+TEST(SmartGroups, ReportsAndIdentitiesMoveAClientInBothServers)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    rebuildWithoutPause();
+    AdminServer admin;
+    WholeSystem& system = admin.system;
+    addDevice(system);
+    system.companion->change(kReports, {{"json", reportAnswer({101})}});
+    system.database.run(
+        "INSERT INTO admin.ldap_extract (id, server_id, parent_id, type, dn, uid_part) "
+        "VALUES (1, 1, 0, 1, 'cn=staff', NULL), (2, 1, 1, 2, 'cn=ann', 'ann');" +
+        smartGroup(7, allOf({inReport("old")})) +
+        smartGroup(8, allOf({rule("ldap_user", "in", "cn=staff")})) + kPublishFilters);
+    const auto console = admin.logOn(admin.openSessionWithAllKeys("anna"));
+    ServerProcess server("-s");
+    ASSERT_TRUE(server.waitForLog(kServing));
+    EXPECT_EQ(system.database.read(kStoredMembers), "7:101");
+    ASSERT_TRUE(treeBecomes(admin, *console, "7:101"));
+
+    system.companion->change(kReports, {{"json", reportAnswer({})}});
+    EXPECT_EQ(resultOf(console->ask(ZTS_REFRESH_SMART_GROUP, {7})), 0);
+    ASSERT_TRUE(becomes(system, kStoredMembers, ""));
+    ASSERT_TRUE(treeBecomes(admin, *console, ""));
+
+    EXPECT_NE(
+        askAsDevice(system, "--tls",
+                    {R"(json={"ucgId":101,"client":[{"clientName":"A","shortName":"Ann"}]})"}),
+        "");
+    EXPECT_EQ(resultOf(console->ask(ZTS_REFRESH_ALL_SMART_GROUPS)), 0);
+    EXPECT_TRUE(becomes(system, kStoredMembers, "8:101"));
+    EXPECT_TRUE(becomes(system, kClonesInTree, "8:101")); // by the server's own check
+}
+
+TEST(SmartGroups, ConsolesSeeClonesComeAndGoAndConvertGroups)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    rebuildWithoutPause();
+    AdminServer admin;
+    TestDatabase& database = admin.system.database;
+    const auto console = admin.logOn(admin.openSessionWithAllKeys("anna"));
+    ChangeFeed feed(admin);
+    database.run(desktopClient(101, "LAB-1") + desktopClient(102, "LAB-2") +
+                 smartGroup(7, kLab, true) + smartGroup(8, allOf({})) + smartGroup(9, allOf({})) +
+                 "UPDATE admin.user_clone_group SET flags = 3 WHERE id = 8;"
+                 "DELETE FROM admin.smart_filter WHERE id = 9;"
+                 "INSERT INTO admin.auto_enrolled_device VALUES (102), (555);"
+                 "INSERT INTO admin.admin_ucg_permissions VALUES (5, 7, 2)");
+    ASSERT_TRUE(treeBecomes(admin, *console, "7:101,102"));
+    auto packets = feed.packets(3);
+    ASSERT_EQ(packets.size(), 3u);
+    EXPECT_EQ(packets[0].change_type(), ZTS_NEW_AUTOADD_USERS);
+    ASSERT_EQ(packets[0].ucg_data_size(), 1);
+    EXPECT_EQ(packets[0].ucg_data(0).name(), "LAB-2");
+    EXPECT_EQ(packets[1].change_type(), ZTS_CLONE_BATCH_CREATE);
+    ASSERT_EQ(packets[1].ucg_data_size(), 2);
+    const UserClientGroupCloneData clone = packets[1].ucg_data(0);
+    EXPECT_THAT(clone.ShortDebugString(), HasSubstr("parent_id: 7 original_id: 101 type: 15"));
+    EXPECT_EQ(database.read("SELECT count(*) FROM admin.admin_ucg_permissions"), "3");
+
+    database.run(
+        QString("INSERT INTO admin.fileset (id) VALUES (1);"
+                "INSERT INTO admin.fileset_revision (id, fileset_id) VALUES (1, 1);"
+                "INSERT INTO admin.association (user_group_id, fileset_or_group_id) "
+                "VALUES (%1, 1);"
+                "INSERT INTO admin.user_status (user_id, fileset_revision_id, last_status) "
+                "VALUES (%1, 1, 14), (101, 1, 14);"
+                "UPDATE admin.user_clone_group SET name = 'Office' WHERE id = 101")
+            .arg(clone.id()));
+    ASSERT_TRUE(treeBecomes(admin, *console, "7:102"));
+    packets = feed.packets(2);
+    ASSERT_EQ(packets.size(), 2u);
+    EXPECT_EQ(packets[1].change_type(), ZTS_UCG_BATCH_DELETE);
+    EXPECT_EQ(packets[1].delete_item_response().ShortDebugString(),
+              "items { id: " + std::to_string(clone.id()) + " type: 15 }");
+    EXPECT_EQ(database.read("SELECT string_agg(user_id::text, ',') FROM admin.user_status"), "101");
+
+    const std::pair<quint64, int> refusals[] = {{0, -105}, {55, -107}, {101, -110}, {9, 108}};
+    for (const auto& [group, result] : refusals) {
+        EXPECT_EQ(resultOf(console->ask(ZTS_READ_SMART_FILTER, {group})), result);
+        EXPECT_EQ(resultOf(console->ask(ZTS_REFRESH_SMART_GROUP, {group})), result);
+    }
+    const auto definition = console->ask(ZTS_READ_SMART_FILTER, {7});
+    ASSERT_EQ(resultOf(definition), 0);
+    EXPECT_EQ(definition->data, kLab);
+    EXPECT_EQ(definition->frame.datafield1(), 1u);
+    EXPECT_EQ(resultOf(console->ask(ZTS_EXECUTE_SMART_FILTER_REBUILD_RESULTS)), 0);
+    feed.packets(9);
+
+    const auto convert = [&](const QList<quint64>& groups) -> std::string {
+        ConvertSmartGroupToStandardResponse message;
+        for (const quint64 group : groups) {
+            gpb_server::ObjectKey& key = *message.mutable_items()->add_objectkeys();
+            key.set_objectid(group);
+            key.set_objecttype(1);
+        }
+        const auto answer =
+            console->ask(ZTS_CONVERT_SG_TO_STANDARD, {}, serializeToByteArray(message));
+        if (resultOf(answer) != 0)
+            return std::to_string(resultOf(answer));
+        EXPECT_TRUE(readProtobufFromByteArray(message, answer->data));
+        return message.items().ShortDebugString();
+    };
+    EXPECT_EQ(convert({}), "-1");
+    EXPECT_EQ(convert({8, 9, 55}), "");
+    database.run("INSERT INTO admin.admin_ucg_permissions VALUES (1, 9, 2)");
+    EXPECT_EQ(convert({7, 9}), "-4");
+    EXPECT_EQ(convert({8, 7}), "objectKeys { objectID: 7 objectType: 14 }");
+    packets = feed.packets(4);
+    ASSERT_EQ(packets.back().ucg_data_size(), 1);
+    EXPECT_THAT(packets.back().ucg_data(0).ShortDebugString(),
+                HasSubstr("type: 14 flags: 0 name: \"Group 7\""));
+
+    database.run("UPDATE admin.user_clone_group SET name = 'Hall' WHERE id = 102;" +
+                 smartGroup(10, allOf({rule("client_name", "is", "Hall")})));
+    EXPECT_TRUE(treeBecomes(admin, *console, "10:102 7:102"));
+}
+
+TEST(SmartGroups, WithoutItsReportsTheClientServerOpensNoPortAndChangesNothing)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    WholeSystem system;
+    system.database.run(desktopClient(101, "LAB-1") + smartGroup(7, allOf({inReport("old")})) +
+                        kPublishFilters +
+                        "INSERT INTO admin.smart_group_membership VALUES (7, 7, 101)");
+    system.companion->change(kReports, {{"status", 500}});
+    {
+        ServerProcess server("-s");
+        EXPECT_EQ(server.waitForEnd(), 10);
+        EXPECT_TRUE(server.log().contains("Inventory server is offline, not starting the server"));
+    }
+    system.companion->change(kReports, {{"delay", 300}});
+    for (const auto& [signal, exitCode] : {std::pair(SIGTERM, 0), std::pair(SIGQUIT, 100)}) {
+        const auto asked = system.companion->requests(kReports).size();
+        ServerProcess server("-s");
+        ASSERT_TRUE(waitFor([&] { return system.companion->requests(kReports).size() > asked; }));
+        QTcpSocket socket;
+        socket.connectToHost(QHostAddress::LocalHost, 20017);
+        EXPECT_FALSE(socket.waitForConnected(1000));
+        server.signal(signal);
+        EXPECT_EQ(server.waitForEnd(15'000), exitCode);
+        EXPECT_FALSE(server.log().contains(kServing));
+    }
+    EXPECT_EQ(system.database.read(kStoredMembers), "7:101");
+}
+
+namespace {
+
+void endDuringAHangingReport(int signal, int exitCodeOfClientServer)
+{
+    rebuildWithoutPause();
+    AdminServer admin;
+    WholeSystem& system = admin.system;
+    system.companion->change(kReports, {{"json", reportAnswer({101})}});
+    system.database.run(desktopClient(101, "LAB-1") + smartGroup(7, allOf({inReport("old")})) +
+                        kPublishFilters);
+    ServerProcess server("-s");
+    ASSERT_TRUE(treeBecomes(admin, *admin.logOn(admin.openSessionWithAllKeys("anna")), "7:101"));
+    ASSERT_TRUE(server.waitForLog("fast filter evaluation thread completed"));
+    ASSERT_TRUE(admin.process.waitForLog("done merging changes"));
+
+    // Whichever report a pass asks for now, it gets no answer.
+    const auto waits = [](const ServerProcess& process) {
+        const QByteArray log = process.log();
+        return log.lastIndexOf("Smart Filter: waiting for results") >
+               log.lastIndexOf("Smart Filter: finished waiting");
+    };
+    system.companion->change(kReports, {{"json", reportAnswer({})}, {"delay", 300}});
+    system.database.run(smartGroup(7, allOf({inReport("new")})) + kPublishFilters);
+    announce(nats_subjects::kServerUpdateModelFinished);
+    ASSERT_TRUE(waitFor([&] { return waits(server) && waits(admin.process); }, kPatienceMs));
+
+    server.signal(signal);
+    admin.process.signal(signal);
+    EXPECT_EQ(server.waitForEnd(15'000), exitCodeOfClientServer);
+    EXPECT_EQ(admin.process.waitForEnd(15'000), 0);
+    EXPECT_EQ(system.database.read(kStoredMembers), "7:101");
+    EXPECT_EQ(system.database.read(kClonesInTree), "7:101");
+}
+
+} // namespace
+
+TEST(SmartGroups, SigtermEndsBothServersDuringAHangingReport)
+{
+    if (inOwnFolders(Network::Own))
+        endDuringAHangingReport(SIGTERM, 0);
+}
+
+TEST(SmartGroups, SigquitEndsBothServersDuringAHangingReport)
+{
+    if (inOwnFolders(Network::Own))
+        endDuringAHangingReport(SIGQUIT, 100);
+}
