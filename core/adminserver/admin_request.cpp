@@ -202,7 +202,8 @@ void AdminRequestData::closeAfterFarewell()
 {
     QElapsedTimer clock;
     clock.start();
-    while (request.additionalbytes() > 0 && !clock.hasExpired(kFarewellMs) &&
+    const bool maySendMore = request.additionalbytes() > 0 || adminRequestKind(code()).isUpload();
+    while (maySendMore && !clock.hasExpired(kFarewellMs) &&
            m_socket->state() == QAbstractSocket::ConnectedState &&
            m_socket->QSslSocket::waitForReadyRead(kFarewellMs))
         m_socket->readAll();

@@ -4,6 +4,7 @@
 #include "adminserver/admin_request.h"
 #include "adminserver/admin_threads.h"
 #include "clientserver/server_ports.h"
+#include "filesets/store/uploads.h"
 #include "rest/django_service.h"
 #include "runtime/log.h"
 #include "runtime/process/process_guard.h"
@@ -102,6 +103,7 @@ void AdminTimer::handleSignals()
         adminProcessQuit();
         return;
     }
+    expireStaleUploads();
     const bool hasSessions = adminRecordCount() > 0;
     if (m_nextWork.hasExpired()) {
         m_nextWork.setRemainingTime(kWorkPeriod);

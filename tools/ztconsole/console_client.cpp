@@ -23,20 +23,32 @@ bool ConsoleClient::connectTo(const QString& host, quint16 port,
     return m_socket.waitForEncrypted(kConnectMs);
 }
 
-std::optional<ConsoleAnswer> ConsoleClient::ask(gpb_server::AdminRequestType code,
-                                                const QList<quint64>& fields,
-                                                const QByteArray& data)
+gpb_server::AdminRequest ConsoleClient::makeRequest(gpb_server::AdminRequestType code,
+                                                    const QList<quint64>& fields) const
 {
     gpb_server::AdminRequest request;
     request.set_requesttype(code);
     if (!m_sessionKey.isEmpty())
         request.set_adminkeyvalue(m_sessionKey.toStdString());
-    if (!data.isEmpty())
-        request.set_additionalbytes(qint32(data.size()));
     for (int i = 0; i < fields.size(); ++i) {
         const auto* field = request.GetDescriptor()->FindFieldByNumber(kFirstDataField + i);
         request.GetReflection()->SetUInt64(&request, field, fields[i]);
     }
+    return request;
+}
+
+bool ConsoleClient::send(gpb_server::AdminRequestType code, const QList<quint64>& fields)
+{
+    return writeProtobufMessage(makeRequest(code, fields), m_socket);
+}
+
+std::optional<ConsoleAnswer> ConsoleClient::ask(gpb_server::AdminRequestType code,
+                                                const QList<quint64>& fields,
+                                                const QByteArray& data)
+{
+    gpb_server::AdminRequest request = makeRequest(code, fields);
+    if (!data.isEmpty())
+        request.set_additionalbytes(qint32(data.size()));
     return ask(request, data);
 }
 

@@ -32,9 +32,15 @@ public:
     std::optional<ConsoleAnswer> ask(const gpb_server::AdminRequest& request,
                                      const QByteArray& data = {});
 
+    // For requests that have no ordinary answer.
+    [[nodiscard]] bool send(gpb_server::AdminRequestType code, const QList<quint64>& fields);
+
     QSslSocket& socket() { return m_socket; }
 
 private:
+    gpb_server::AdminRequest makeRequest(gpb_server::AdminRequestType code,
+                                         const QList<quint64>& fields) const;
+
     const QString m_sessionKey;
     QSslSocket m_socket;
 };

@@ -1,12 +1,14 @@
 // ztconsole: an administrator's console for the command line. Sends one request to the admin server
 // and prints the answer.
-#include "ztconsole/console_client.h"
+#include "ztconsole/transfers.h"
 
 #include "adminserver/result_codes.h"
 #include "proto/messages.h"
 #include "runtime/host/files.h"
 #include "runtime/text.h"
+#include "runtime/text/text_forms.h"
 
+#include <QBuffer>
 #include <QCommandLineParser>
 #include <QCoreApplication>
 #include <QFileInfo>
@@ -25,6 +27,9 @@ const char* const kDescription =
     "  ztconsole peer/console.session ZTS_NEW_USERS --json "
     "'{\"userData\": [{\"id\": 0, \"type\": 13, \"name\": \"pc-7\"}]}'\n"
     "  ztconsole none 1\n\n"
+    "Two words stand for several requests. A fileset's id is that of its first revision too.\n\n"
+    "  ztconsole peer/console.session upload FOLDER FILESET [REVISION]\n"
+    "  ztconsole peer/console.session list REVISION\n\n"
     "It logs on first. The exit code is 0 when the server has done what it was asked for.";
 
 struct Payload {
@@ -47,6 +52,19 @@ constexpr Payload kRequests[] = {
     {gpb_server::ZTS_SUBASSOCIATION_UPDATE, "Association"},
     {gpb_server::ZTS_IMAGING_ASSOCIATION_BATCH_DELETE, "DeleteItemResponse"},
     {gpb_server::ZTS_IMAGING_ASSOCIATION_BATCH_CREATE, "Associations"},
+    {gpb_server::ZTS_SET_FILESET_DEPENDENCIES, "FilesetDependencies"},
+    {gpb_server::ZTS_DELETE_FILESET_OBJECTS, "ObjectKeyList"},
+    {gpb_server::ZTS_NEW_FOLDER, "NameComment"},
+    {gpb_server::ZTS_GET_FOLDER_INFO_MULTI, "IDList"},
+    {gpb_server::ZTS_FIND_FOLDER_NAME, "NameComment"},
+    {gpb_server::ZTS_CHANGE_FOLDER, "NameComment"},
+    {gpb_server::ZTS_NEW_FILE, "NameComment"},
+    {gpb_server::ZTS_LIST_ALL_FILES_WITH_NAME, "NameComment"},
+    {gpb_server::ZTS_CHECK_PROFILE_VALIDITY, "NameComment"},
+    {gpb_server::ZTS_FIND_FILE_BY_NAME, "NameComment"},
+    {gpb_server::ZTS_CHANGE_FILE, "NameComment"},
+    {gpb_server::ZTS_MOVE_FILES, "ObjectKeyList"},
+    {gpb_server::ZTS_GET_FILE_INFO_MULTI, "IDList"},
     {gpb_server::ZTS_USERADMIN_BATCH_GET_ITEM_PERMISSIONS, "IDList"},
     {gpb_server::ZTS_CURRENTADMIN_BATCH_GET_ITEM_PERMISSIONS, "IDList"},
     {gpb_server::ZTS_SERVER_LOCK_UNLOCK_CLIENT, "UserStatusDataResponse"},
@@ -134,6 +152,22 @@ QByteArray bytesOfJson(gpb_server::AdminRequestType code, const QString& json)
 
 QByteArray textOf(const ConsoleAnswer& answer)
 {
+    switch (answer.frame.requesttype()) {
+    case gpb_server::ZTS_GET_ALL_FILESET_FOLDERS:
+    case gpb_server::ZTS_WINDRIVER_IMAGING_FILESET_ROOT_FOLDER:
+    case gpb_server::ZTS_FILESET_BATCH_CREATE_FILES_FOLDERS:
+    case gpb_server::ZTS_LIST_ALL_FOLDERS:
+    case gpb_server::ZTS_LIST_ALL_FILES: {
+        QByteArray lines;
+        for (const quint32 id : idsIn(answer.data))
+            lines += QByteArray::number(id) + '\n';
+        return lines;
+    }
+    case gpb_server::ZTS_GET_PROPERTIES_OF_FILESET:
+        return answer.data;
+    default:
+        break;
+    }
     const auto message = newMessage(kAnswers, answer.frame.requesttype());
     if (message && readProtobufFromByteArray(*message, answer.data))
         return protobufToJson(*message);
@@ -157,19 +191,71 @@ int show(const ConsoleAnswer& answer, const QString& file)
     return 1;
 }
 
-ConsoleAnswer ask(ConsoleClient& console, gpb_server::AdminRequestType code,
-                  const QList<quint64>& fields, const QByteArray& data)
+template <typename Answer>
+Answer required(const std::optional<Answer>& answer)
 {
-    const std::optional<ConsoleAnswer> answer = console.ask(code, fields, data);
     if (!answer)
         fail("the server has ended the connection without an answer");
     return *answer;
 }
 
+// Without a file the bytes are thrown away.
+int download(ConsoleClient& console, const QList<quint64>& fields, const QString& file)
+{
+    QFile saved(file.isEmpty() ? "/dev/null" : file);
+    if (!saved.open(QIODevice::WriteOnly | QIODevice::Unbuffered))
+        fail(fillText("can't write %1: %2", file, saved.errorString()));
+    return show(required(downloadFork(console, quint32(fields.value(0)), fields.value(1), saved)),
+                {});
+}
+
+int duplicate(ConsoleClient& console, const QList<quint64>& fields)
+{
+    const Duplication duplication =
+        required(askForDuplicate(console, quint32(fields.value(0)), quint32(fields.value(1))));
+    if (duplication.refusal)
+        return show({*duplication.refusal, {}}, {});
+    fputs(protobufToJson(duplication.files).constData(), stdout);
+    fputs(protobufToJson(duplication.replies.back()).constData(), stdout);
+    if (duplication.result() == 0)
+        return 0;
+    fputs("A file could not be copied; the duplicate has been undone.\n", stderr);
+    return 1;
+}
+
+// One line a file: id, mode, size and path.
+int list(ConsoleClient& console, quint32 revisionId)
+{
+    QBuffer container;
+    container.open(QIODevice::WriteOnly);
+    const ConsoleAnswer answer = required(downloadFork(console, revisionId, kContainer, container));
+    if (answer.result() < 0)
+        return show(answer, {});
+    const std::optional<ContainerRecords> records = readBatchPayload(container.data());
+    if (!records)
+        fail("the container can't be read");
+    QHash<quint32, const DB_Folder*> folders;
+    for (const DB_Folder& folder : records->folders)
+        folders.insert(folder.id, &folder);
+    std::multimap<QString, const DB_File*> byPath;
+    for (const DB_File& file : records->files) {
+        QString path = u'/' + file.name;
+        const DB_Folder* folder = folders.value(file.parent_id);
+        for (qsizetype steps = folders.size(); folder && folder->id != kRootFolder && steps-- > 0;
+             folder = folders.value(folder->parent_id))
+            path.prepend(u'/' + folder->name);
+        byPath.emplace(path, &file);
+    }
+    for (const auto& [path, file] : byPath)
+        printf("%10u %s %12lld %s\n", file->id, qPrintable(unixModeString(file->unix_mode)),
+               file->data_fork_size + file->resource_fork_size, qUtf8Printable(path));
+    return 0;
+}
+
 } // namespace
 
 int main(int argc, char** argv)
-{
+try {
     const QCoreApplication application(argc, argv);
     QCommandLineParser parser;
     parser.setApplicationDescription(kDescription);
@@ -183,7 +269,7 @@ int main(int argc, char** argv)
         {"no-logon", "Sends nothing but the request."},
     });
     parser.addPositionalArgument("session", "A file that holds a session's key, or none.");
-    parser.addPositionalArgument("request", "Its number or its name.");
+    parser.addPositionalArgument("request", "Its number or its name, upload or list.");
     parser.addPositionalArgument("fields", "Up to nine numbers.", "[fields...]");
     parser.process(application);
 
@@ -192,14 +278,19 @@ int main(int argc, char** argv)
         parser.showHelp(2);
     const QString sessionFile = arguments[0];
     const bool hasSession = sessionFile != "none";
-    const gpb_server::AdminRequestType code = codeOf(arguments[1]);
+    const bool isUpload = arguments[1] == "upload";
+    const bool isList = arguments[1] == "list";
+    const gpb_server::AdminRequestType code =
+        isUpload || isList ? gpb_server::ZTS_ADMIN_NO_REQUEST : codeOf(arguments[1]);
     QList<quint64> fields;
-    for (const QString& field : arguments.mid(2)) {
+    for (const QString& field : arguments.mid(isUpload ? 3 : 2)) {
         bool isNumber = false;
         fields.append(field.toULongLong(&isNumber));
         if (!isNumber)
             fail(fillText("%1 is no number", field));
     }
+    if ((isUpload || isList) && fields.isEmpty())
+        parser.showHelp(2);
     const QByteArray data = parser.isSet("json")   ? bytesOfJson(code, parser.value("json"))
                             : parser.isSet("data") ? readFile(parser.value("data"))
                                                    : QByteArray();
@@ -214,9 +305,21 @@ int main(int argc, char** argv)
         fail(fillText("%1: %2", server, console.socket().errorString()));
 
     if (hasSession && !parser.isSet("no-logon") && code != gpb_server::ZTS_ADMIN_REQUEST_LOGON) {
-        const ConsoleAnswer logon = ask(console, gpb_server::ZTS_ADMIN_REQUEST_LOGON, {}, {});
+        const ConsoleAnswer logon = required(console.ask(gpb_server::ZTS_ADMIN_REQUEST_LOGON));
         if (logon.result() < 0)
             return show(logon, {});
     }
-    return show(ask(console, code, fields, data), parser.value("save"));
+    if (isUpload)
+        return show(required(uploadFolder(console, arguments[2], quint32(fields.first()),
+                                          quint32(fields.last()))),
+                    {});
+    if (isList)
+        return list(console, quint32(fields.first()));
+    if (code == gpb_server::ZTS_GET_FILEFORK_DATA)
+        return download(console, fields, parser.value("save"));
+    if (code == gpb_server::ZTS_DUPLICATE_FILESET)
+        return duplicate(console, fields);
+    return show(required(console.ask(code, fields, data)), parser.value("save"));
+} catch (const std::runtime_error& error) {
+    fail(error.what());
 }

@@ -97,7 +97,8 @@ int takeFirst(const std::vector<DB_Folder>& folders, DB_Folder& folder)
     return 0;
 }
 
-// Every link from a parent to a child below the folders, in no order.
+// Every link from a parent to a child below the folders, in no order. Here and on the way up each
+// step is a look-up of its own: as a join, the planner reads the whole table once for every level.
 std::vector<FolderLink> linksBelow(const ZT::DatabaseConnectionPtr& connection, IDSet tops)
 {
     std::vector<FolderLink> links;
@@ -113,7 +114,8 @@ std::vector<FolderLink> linksBelow(const ZT::DatabaseConnectionPtr& connection, 
                 connection,
                 "WITH RECURSIVE below AS ("
                 "SELECT id, parent_id FROM admin.folder WHERE parent_id = ANY(?::bigint[]) UNION "
-                "SELECT f.id, f.parent_id FROM admin.folder f JOIN below ON f.parent_id = below.id"
+                "SELECT f.* FROM below, LATERAL (SELECT id, parent_id FROM admin.folder "
+                "WHERE parent_id = below.id OFFSET 0) f"
                 ") SELECT id, parent_id FROM below");
             query.addBindValue(ZT::idArray(tops));
             while (query.next())
@@ -339,11 +341,12 @@ void dbFilesGetFoldersRecursive(const ZT::DatabaseConnectionPtr& connection, Fol
 {
     std::vector<DB_Folder> found = ZT::logFailure(
         [&] {
-            return readFolders(connection,
-                               "id IN (WITH RECURSIVE above(id) AS (SELECT unnest(?::bigint[]) "
-                               "UNION SELECT f.parent_id FROM admin.folder f JOIN above USING (id)"
-                               ") SELECT id FROM above)",
-                               ZT::idArray(folderIds));
+            return readFolders(
+                connection,
+                "id IN (WITH RECURSIVE above(id) AS (SELECT unnest(?::bigint[]) "
+                "UNION SELECT (SELECT parent_id FROM admin.folder WHERE id = above.id) FROM above"
+                ") SELECT id FROM above)",
+                ZT::idArray(folderIds));
         },
         "[%1]: unable to select folders, reason = %2", __func__);
     for (DB_Folder& folder : found)

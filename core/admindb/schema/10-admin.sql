@@ -2,8 +2,8 @@
 --
 -- Load the files of this folder in name order into an empty UTF-8 database, as its owner:
 --     cat core/admindb/schema/*.sql | psql -v ON_ERROR_STOP=1 -1 -U django mdm
--- The owner needs no superuser rights, but must stay the owner: the server switches triggers off and
--- on, truncates and vacuums. The search path must contain `public`.
+-- The owner needs no superuser rights, but must stay the owner: the server truncates and
+-- vacuums. The search path must contain `public`.
 --
 -- Types: ids, flags, CRCs, type codes and dates that the programs handle as unsigned 32-bit numbers
 -- are bigint, since half of them don't fit into integer. Times are seconds since 1970.
@@ -176,8 +176,7 @@ CREATE TABLE admin.folder (
 );
 CREATE INDEX ON admin.folder (parent_id, name);
 
--- Keep every constraint and trigger of this table immediate: batch operations switch its triggers
--- off, which PostgreSQL refuses while events are pending.
+-- A file belongs to one revision; its contents lie in the data folder, under its id.
 CREATE TABLE admin.file (
     id                  bigint PRIMARY KEY DEFAULT nextval('admin.object_id_seq'),
     parent_id           bigint NOT NULL,
@@ -507,9 +506,10 @@ $$;
 ---------------------------------------------------------------------------------------------------
 -- Triggers: the size and file count of revisions
 --
--- Batch operations switch these off by name and do the sums themselves. Files are counted once a
--- statement: each update of a revision takes longer than the one before it in the same transaction,
--- and a fileset can have a hundred thousand files.
+-- Nothing else writes these sums, and nobody switches the triggers off: that would lock the table
+-- against all other writers. Files are counted once a statement: each update of a revision takes
+-- longer than the one before it in the same transaction, and a fileset can have a hundred thousand
+-- files.
 
 CREATE FUNCTION admin.count_new_files() RETURNS trigger LANGUAGE plpgsql AS $$
 BEGIN

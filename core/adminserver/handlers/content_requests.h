@@ -1,0 +1,48 @@
+// What the handlers of filesets, folders, files and forks share.
+#pragma once
+
+#include "adminserver/admin_request.h"
+#include "filesets/store/work_copies.h"
+#include "runtime/ids.h"
+
+#include <optional>
+
+// The first step of a change: waits for its turn, and then refuses the request unless the
+// administrator may change the filesets that own these files and revisions.
+void beginContentChange(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection,
+                        const std::vector<ObjectKey>& items = {});
+
+inline ObjectKey fileKey(quint32 id)
+{
+    return {KeyType::File, id};
+}
+inline ObjectKey revisionKey(quint32 id)
+{
+    return {KeyType::FilesetRevision, id};
+}
+
+// Work copies that stay when the request is committed and go when it isn't.
+WorkCopies& workCopiesOf(ZT::AdminRequestData& request);
+
+// The request's additional data; refuses the request with `result` when it is no such message.
+template <typename Message>
+Message requiredPayload(const ZT::AdminRequestData& request,
+                        int result = admin_result::kInvalidParameter)
+{
+    Message message;
+    if (!request.parseRequestMessage(message))
+        throw ZT::RequestFailure(result);
+    return message;
+}
+
+// Refuses the request (-105) when there is no such folder: nobody would find what is put there.
+void requireTargetFolder(const ZT::DatabaseConnectionPtr& connection, quint32 folderId);
+
+QString nameOf(const gpb_server::NameComment& texts);
+std::optional<QString> commentOf(const gpb_server::NameComment& texts);
+
+// The form in which lists of ids are answered: four big-endian bytes each.
+QByteArray idListPayload(const std::vector<quint32>& ids);
+
+// Tells consoles to read these filesets or revisions again: one packet each, not audited.
+void queueRevisionChangePackets(ZT::AdminRequestData& request, const IDSet& ids);

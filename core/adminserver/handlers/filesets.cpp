@@ -1,0 +1,215 @@
+#include "adminserver/handlers/filesets.h"
+
+#include "admindb/content/content_removal.h"
+#include "admindb/content/content_tree.h"
+#include "admindb/content/dependencies.h"
+#include "admindb/content/file_info.h"
+#include "admindb/content/fileset_changes.h"
+#include "admindb/content/fileset_tree.h"
+#include "admindb/content/filesets.h"
+#include "adminserver/handlers/content_requests.h"
+#include "runtime/names/fileset_keys.h"
+
+#include <QJsonDocument>
+#include <QJsonObject>
+
+using namespace admin_result;
+
+namespace {
+
+constexpr int kProfileIdentifierTaken = 150;
+
+// For each of the topmost folders that lose something, the last item that it loses.
+std::map<quint32, ObjectKey> topmostLosses(const ZT::DatabaseConnectionPtr& connection,
+                                           const gpb_server::ObjectKeyList& keys,
+                                           const IDSet& fileIds, const IDSet& folderIds,
+                                           quint32 revisionId)
+{
+    const auto files = dbFilesGetItems(connection, fileIds);
+    IDSet starts = folderIds;
+    for (const auto& [id, file] : files)
+        starts.insert(file.parent_id);
+    FolderMap folders;
+    dbFilesGetFoldersRecursive(connection, folders, starts);
+
+    std::map<quint32, ObjectKey> losses;
+    for (const gpb_server::ObjectKey& key : keys.objectkeys()) {
+        const auto file = files.find(quint32(key.objectid()));
+        const auto folder = folders.find(quint32(key.objectid()));
+        if (key.objecttype() == KeyType::File && file != files.end() &&
+            file->second.fileset_revision_id == revisionId)
+            losses[file->second.parent_id] = objectKeyOf(key);
+        else if (key.objecttype() == KeyType::Folder && folder != folders.end())
+            losses[folder->second.parent_id] = objectKeyOf(key);
+    }
+    const auto hasLossAbove = [&](quint32 id) {
+        for (IDSet visited{id}; folders.contains(id);) {
+            id = folders.at(id).parent_id;
+            if (!visited.insert(id).second)
+                break;
+            if (losses.contains(id))
+                return true;
+        }
+        return false;
+    };
+    std::map<quint32, ObjectKey> topmost;
+    std::copy_if(losses.begin(), losses.end(), std::inserter(topmost, topmost.end()),
+                 [&](const auto& loss) { return !hasLossAbove(loss.first); });
+    return topmost;
+}
+
+} // namespace
+
+void getAllFilesetsAndGroups(ZT::AdminRequestData& request,
+                             const ZT::DatabaseConnectionPtr& connection)
+{
+    request.setReplyData(dbFilesetsGetAllFilesetsAndGroups(connection, request.session.userIds));
+}
+
+void getFilesetGroupInfo(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
+{
+    const auto id = quint32(request.request.datafield1());
+    const quint64 kind = request.request.datafield2();
+    if (kind != ItemType::Fileset && kind != ItemType::FilesetGroup)
+        return;
+    gpb_server::FilesetData data;
+    const auto read = kind == ItemType::Fileset ? dbFilesetGetFilesetDataForID
+                                                : dbFilesetGetFilesetGroupDataForID;
+    request.reply.set_result(read(connection, id, request.session.userIds, data));
+    if (request.reply.result() == kDone)
+        request.setReplyMessage(data);
+}
+
+void getFilesetProperties(ZT::AdminRequestData& request,
+                          const ZT::DatabaseConnectionPtr& connection)
+{
+    request.setReplyData(
+        dbFilesetReturnPropertiesXml(connection, quint32(request.request.datafield2())));
+}
+
+void answerWindowsDriverRootFolder(ZT::AdminRequestData& request,
+                                   const ZT::DatabaseConnectionPtr& connection)
+{
+    request.setReplyData(idListPayload({dbFilesGetRootFolderForWindowsDriverFileset(
+        connection, quint32(request.request.datafield1()))}));
+}
+
+void checkProfileValidity(ZT::AdminRequestData& request,
+                          const ZT::DatabaseConnectionPtr& connection)
+{
+    const ProfileIdentifierUse use = dbCheckPayloadIdentifierValidity(
+        connection, nameOf(requiredPayload<gpb_server::NameComment>(request)));
+    if (use.state == ProfileIdentifierUse::Taken)
+        request.reply.set_result(kProfileIdentifierTaken);
+    else if (use.state == ProfileIdentifierUse::Reserved)
+        request.reply.set_result(kWrongParameter);
+    request.reply.set_datafield1(use.revisionId);
+    request.reply.set_datafield2(use.fileId);
+}
+
+void setFilesetProperties(ZT::AdminRequestData& request,
+                          const ZT::DatabaseConnectionPtr& connection)
+{
+    const auto revisionId = quint32(request.request.datafield2());
+    std::optional<PropertyMap> properties = tryParsePlist(request.additionalData);
+    if (!properties || request.additionalData.isEmpty())
+        throw ZT::RequestFailure(kInvalidParameter);
+    beginContentChange(request, connection, {revisionKey(revisionId)});
+    request.changePacket.set_previous_payload(
+        dbFilesetReturnPropertiesXml(connection, revisionId).toStdString());
+    dbFilesetSetProperties(connection, revisionId, *properties, workCopiesOf(request));
+    request.changePacket.set_payload(
+        dbFilesetReturnPropertiesXml(connection, revisionId).toStdString());
+}
+
+void setFilesetDependencies(ZT::AdminRequestData& request,
+                            const ZT::DatabaseConnectionPtr& connection)
+{
+    const auto wanted = requiredPayload<gpb_server::FilesetDependencies>(request);
+    const quint32 revisionId = wanted.filesetandrevisionid().revisionid();
+    beginContentChange(request, connection, {revisionKey(revisionId)});
+
+    gpb_server::FilesetDependencies stored;
+    stored.mutable_filesetandrevisionid()->set_revisionid(revisionId);
+    stored.mutable_filesetandrevisionid()->set_filesetid(
+        dbFilesetGetFilesetIdByRevisionId(connection, revisionId));
+    dbFilesetGetRevisionDependencies(connection, stored);
+    setChangePacketPreviousPayload(request.changePacket, stored);
+
+    dbFilesetSetRevisionDependencies(connection, wanted);
+    dbFilesetRevisionSetIsModified(connection, {revisionId});
+    dbFilesetGetRevisionDependencies(connection, stored);
+    setChangePacketPayload(request.changePacket, stored);
+}
+
+// The third field is 0 or 1, the fileset's partial flag, and then the default revision is meant; or
+// it is the revision that is complete now.
+void setFilesetCompleteStatus(ZT::AdminRequestData& request,
+                              const ZT::DatabaseConnectionPtr& connection)
+{
+    const auto filesetId = quint32(request.request.datafield1());
+    const auto droppedFileId = quint32(request.request.datafield2());
+    const auto flagOrRevision = quint32(request.request.datafield3());
+    beginContentChange(request, connection,
+                       {{KeyType::Fileset, filesetId}, fileKey(droppedFileId)});
+    DB_Fileset fileset;
+    const bool exists = dbFilesetsGetItem(connection, filesetId, fileset, true) == 0;
+    const bool isFlag = flagOrRevision <= 1;
+    const DB_FilesetRevision* revision =
+        isFlag ? fileset.defaultRevision() : fileset.revision(flagOrRevision);
+    if (!isFlag && !revision)
+        throw ZT::RequestFailure(kWrongParameter);
+    if (!exists)
+        throw ZT::RequestFailure(kItemNotFound);
+
+    WorkCopies& copies = workCopiesOf(request);
+    if (droppedFileId != 0)
+        request.reply.set_result(dbFilesDeleteItemAndScripts(connection, droppedFileId, copies));
+    dbFilesetSetCompleteStatus(connection, filesetId, revision ? revision->id : 0,
+                               flagOrRevision != 1, copies);
+}
+
+void deleteFilesetObjects(ZT::AdminRequestData& request,
+                          const ZT::DatabaseConnectionPtr& connection)
+{
+    const auto keys = requiredPayload<gpb_server::ObjectKeyList>(request, kIllegalRequest);
+    const auto revisionId = quint32(request.request.datafield2());
+    beginContentChange(request, connection, {revisionKey(revisionId)});
+    IDSet fileIds;
+    IDSet folderIds;
+    for (const gpb_server::ObjectKey& key : keys.objectkeys()) {
+        if (key.objecttype() == KeyType::File)
+            fileIds.insert(quint32(key.objectid()));
+        else if (key.objecttype() == KeyType::Folder)
+            folderIds.insert(quint32(key.objectid()));
+    }
+    const auto losses = topmostLosses(connection, keys, fileIds, folderIds, revisionId);
+
+    WorkCopies& copies = workCopiesOf(request);
+    dbBatchDeleteFiles(connection, fileIds, revisionId, copies);
+    for (const quint32 folderId : folderIds)
+        dbBatchDeleteFolder(connection, folderId, revisionId, copies);
+
+    for (const auto& [folderId, item] : losses) {
+        gpb_server::ChangePacket packet = request.makeChangePacket(gpb_server::ZTS_CHANGE_FOLDER);
+        setObjectID(packet, item);
+        setParentID(packet, {KeyType::Folder, folderId});
+        request.addChangePacket(std::move(packet));
+    }
+}
+
+void deleteFilesetRevision(ZT::AdminRequestData& request,
+                           const ZT::DatabaseConnectionPtr& connection)
+{
+    const auto revisionId = quint32(request.request.datafield2());
+    if (revisionId == 0)
+        throw ZT::RequestFailure(kIllegalRequest);
+    const QJsonDocument payload = QJsonDocument::fromJson(request.additionalData);
+    if (payload.isNull() && !request.additionalData.isEmpty())
+        throw ZT::RequestFailure(kInvalidParameter);
+    const qint64 successorId =
+        payload.object().value(fileset_keys::kPreviousDefaultRevisionId).toInteger();
+    beginContentChange(request, connection, {revisionKey(revisionId)});
+    if (!dbFilesetRevisionDelete(connection, revisionId, successorId))
+        throw ZT::RequestFailure(kWrongParameter);
+}

@@ -1,0 +1,243 @@
+#include "adminserver/handlers/folders.h"
+
+#include "admindb/content/content_batch.h"
+#include "admindb/content/content_changes.h"
+#include "admindb/content/content_removal.h"
+#include "admindb/content/content_tree.h"
+#include "admindb/content/file_info.h"
+#include "admindb/content/fileset_changes.h"
+#include "admindb/content/tree_settings.h"
+#include "adminserver/handlers/content_requests.h"
+#include "runtime/log.h"
+
+using namespace admin_result;
+using gpb_server::NameComment;
+
+namespace {
+
+constexpr int kNameClash = 1;
+
+ExistingFiles existingFilesOf(const gpb_server::AdminRequest& request)
+{
+    constexpr quint64 kWithoutLooking = 13;
+    if (request.datafield2() == kWithoutLooking)
+        return ExistingFiles::AddBeside;
+    return request.datafield3() == 1 ? ExistingFiles::Replace : ExistingFiles::Skip;
+}
+
+// Refuses the request when the folder has no row.
+gpb_server::FileFolderInfo requiredFolder(const ZT::DatabaseConnectionPtr& connection,
+                                          quint32 folderId)
+{
+    gpb_server::FileFolderInfo info;
+    if (getFolderInfo(connection, folderId, info) != 0)
+        throw ZT::RequestFailure(kItemNotFound);
+    return info;
+}
+
+void announceFolderChange(ZT::AdminRequestData& request,
+                          const ZT::DatabaseConnectionPtr& connection, quint32 folderId,
+                          const IDSet& filesetIds)
+{
+    queueRevisionChangePackets(request, filesetIds);
+    if (gpb_server::FileFolderInfo info; getFolderInfo(connection, folderId, info) == 0)
+        setChangePacketPayload(request.changePacket, info);
+}
+
+} // namespace
+
+void getAllFilesetFolders(ZT::AdminRequestData& request,
+                          const ZT::DatabaseConnectionPtr& connection)
+{
+    std::vector<quint32> ids;
+    for (const auto& [id, folder] :
+         dbFilesGetAllFoldersOfFileset(connection, quint32(request.request.datafield1()), true))
+        ids.push_back(id);
+    request.setReplyData(idListPayload(ids));
+}
+
+void listAllFolders(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
+{
+    request.setReplyData(
+        idListPayload(dbFoldersGetAllFolderIDs(connection, quint32(request.request.datafield1()))));
+}
+
+void getFolderInfoMulti(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
+{
+    gpb_server::FileFolderInfoData infos;
+    request.reply.set_result(
+        dbGetFolderInfoMulti(connection, requiredPayload<gpb_server::IDList>(request), infos));
+    request.setReplyMessage(infos);
+}
+
+void findFolderName(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
+{
+    DB_Folder folder;
+    if (dbFoldersGetItemByNameParent(connection, nameOf(requiredPayload<NameComment>(request)),
+                                     quint32(request.request.datafield1()), folder) != 0)
+        request.reply.set_result(kItemNotFound);
+    request.reply.set_datafield1(folder.id);
+}
+
+void filesetBatchCreateFilesFolders(ZT::AdminRequestData& request,
+                                    const ZT::DatabaseConnectionPtr& connection)
+{
+    if (!hasContainerHeader(request.additionalData))
+        request.closeAfterAnswer();
+    std::optional<ContainerRecords> records = readBatchPayload(request.additionalData);
+    if (!records)
+        throw ZT::RequestFailure(kInvalidFilesetContainer);
+    request.additionalData.clear();
+
+    const auto revisionId = quint32(request.request.datafield4());
+    beginContentChange(request, connection, {revisionKey(revisionId)});
+    const std::optional<IdPairs> pairs = batchCreateFilesFolders(
+        connection, std::move(*records), revisionId, existingFilesOf(request.request));
+    if (!pairs)
+        throw ZT::RequestFailure(kInvalidFilesetContainer);
+
+    std::vector<quint32> ids;
+    for (const auto& [sent, stored] : *pairs)
+        ids.insert(ids.end(), {sent, stored});
+    request.setReplyData(idListPayload(ids));
+    request.reply.set_datafield1(pairs->size());
+    request.addRollbackAction([&request] { request.reply.clear_datafield1(); });
+}
+
+void newFolder(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
+{
+    const auto parentId = quint32(request.request.datafield1());
+    if (request.additionalData.isEmpty())
+        throw ZT::RequestFailure(kWrongParameter);
+    const auto texts = requiredPayload<NameComment>(request);
+    if (parentId == 0)
+        logMessage(kLogFatal,
+                   "request to create new folder failed, because a 0 parent was specified");
+    beginContentChange(request, connection);
+    requireTargetFolder(connection, parentId);
+    const quint32 id = createFolderForBatch(connection, nameOf(texts), parentId);
+    request.reply.set_datafield1(id);
+    request.setChangedObjects(KeyType::Folder, id, parentId);
+    setNameAndComment(request.changePacket, texts);
+}
+
+// Renames the folder when texts come with the request, and else moves it.
+void changeFolder(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
+{
+    const auto folderId = quint32(request.request.datafield1());
+    const auto parentId = quint32(request.request.datafield2());
+    const auto texts = requiredPayload<NameComment>(request);
+    const bool isMove = request.additionalData.isEmpty();
+    beginContentChange(request, connection);
+    if (isMove)
+        requireTargetFolder(connection, parentId);
+    requiredFolder(connection, folderId);
+    if (isMove) {
+        if (folderId == kRootFolder ||
+            dbFoldersGetFoldersWithParentRecursive(connection, {folderId}).contains(parentId))
+            throw ZT::RequestFailure(kWrongParameter);
+        dbFoldersChangeParentID(connection, folderId, parentId);
+    } else {
+        setFolderNameComment(connection, folderId, nameOf(texts), commentOf(texts));
+    }
+    queueRevisionChangePackets(
+        request, dbFilesTouchAllFilesetRevisionsWithFolderTrees(connection, {folderId}));
+    if (!isMove)
+        setNameAndComment(request.changePacket, texts);
+}
+
+void batchDeleteFolders(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
+{
+    const auto revisionId = quint32(request.request.datafield3());
+    if (quint32(request.request.datafield2()) == 0)
+        throw ZT::RequestFailure(kItemNotFound);
+    beginContentChange(request, connection, {revisionKey(revisionId)});
+    const bool isWhollyDeleted = dbBatchDeleteFolder(
+        connection, quint32(request.request.datafield1()), revisionId, workCopiesOf(request));
+    request.reply.set_datafield1(isWhollyDeleted ? 0 : 1);
+}
+
+void adminMergeFolderToFolder(ZT::AdminRequestData& request,
+                              const ZT::DatabaseConnectionPtr& connection)
+{
+    const gpb_server::AdminRequest& fields = request.request;
+    const RevisionFolder source{quint32(fields.datafield1()), quint32(fields.datafield3())};
+    const RevisionFolder target{quint32(fields.datafield2()), quint32(fields.datafield4())};
+    const bool overwrite = fields.datafield5() != 0;
+    logMessage(kLogInfo,
+               "%1() -- originalFolder = %2, targetFolder = %3, originalFileset = %4, "
+               "targetFileset = %5, REPLACE = %6",
+               __func__, source.folderId, target.folderId, source.revisionId, target.revisionId,
+               int(overwrite));
+    beginContentChange(request, connection,
+                       {revisionKey(source.revisionId), revisionKey(target.revisionId)});
+    requireTargetFolder(connection, target.folderId);
+    if (!dbFolderExists(connection, source.folderId))
+        throw ZT::RequestFailure(kItemNotFound);
+
+    const MergeResult result = mergeFolderIntoFolder(connection, source, target, overwrite);
+    if (result == MergeResult::IntoItself)
+        throw ZT::RequestFailure(kWrongParameter);
+    quint32 parentId = 0;
+    if (result == MergeResult::Conflict) {
+        request.reply.set_result(kNameClash);
+    } else if (DBFolderGetter(connection).getParentID(target.folderId, parentId) == 0 ||
+               target.folderId < kFirstOrdinaryFolder) {
+        gpb_server::ChangePacket deletion = request.makeChangePacket(gpb_server::ZTS_DELETE_FOLDER);
+        setObjectID(deletion, {KeyType::Folder, source.folderId});
+        request.addChangePacket(std::move(deletion));
+        request.setChangedObjects(KeyType::Folder, target.folderId, parentId, target.revisionId);
+    }
+    queueRevisionChangePackets(request, {source.revisionId, target.revisionId});
+}
+
+void setFolderAttributes(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
+{
+    const gpb_server::AdminRequest& fields = request.request;
+    DB_Folder folder;
+    folder.id = quint32(fields.datafield1());
+    folder.unix_owner_id = qint32(fields.datafield2());
+    folder.unix_group_id = qint32(fields.datafield3());
+    folder.unix_mode = quint32(fields.datafield4());
+    folder.folder_flags = quint32(fields.datafield6());
+    folder.sd = request.additionalData;
+    beginContentChange(request, connection);
+    setChangePacketPreviousPayload(request.changePacket, requiredFolder(connection, folder.id));
+    dbSetFolderAttributes(connection, folder);
+    announceFolderChange(request, connection, folder.id,
+                         fields.datafield5() != 0 ? dbFilesTouchAllFilesetRevisionsWithFolderTrees(
+                                                        connection, {folder.id})
+                                                  : IDSet());
+}
+
+void setMultiFileMode(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
+{
+    const auto folderId = quint32(request.request.datafield1());
+    const auto revisionId = quint32(request.request.datafield5());
+    beginContentChange(request, connection, {revisionKey(revisionId)});
+    announceFolderChange(
+        request, connection, folderId,
+        setFolderTreeMode(connection, folderId, quint32(request.request.datafield2()), revisionId));
+}
+
+void setMultiFileOwnership(ZT::AdminRequestData& request,
+                           const ZT::DatabaseConnectionPtr& connection)
+{
+    const auto folderId = quint32(request.request.datafield1());
+    const auto revisionId = quint32(request.request.datafield5());
+    beginContentChange(request, connection, {revisionKey(revisionId)});
+    announceFolderChange(request, connection, folderId,
+                         setFolderTreeOwnership(connection, folderId,
+                                                qint32(request.request.datafield2()),
+                                                qint32(request.request.datafield3()), revisionId));
+}
+
+void setMultiFileVerification(ZT::AdminRequestData& request,
+                              const ZT::DatabaseConnectionPtr& connection)
+{
+    const auto bits = quint32(request.request.datafield3());
+    const auto revisionId = quint32(request.request.datafield4());
+    beginContentChange(request, connection, {revisionKey(revisionId)});
+    dbFilesSetTreeVerification(connection, quint32(request.request.datafield1()), bits, revisionId);
+    request.setChangeUserData(qint32(bits));
+}

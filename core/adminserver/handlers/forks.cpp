@@ -1,0 +1,232 @@
+#include "adminserver/handlers/forks.h"
+
+#include "admindb/content/content_tree.h"
+#include "admindb/content/duplication.h"
+#include "admindb/content/filesets.h"
+#include "adminserver/handlers/content_requests.h"
+#include "filesets/store/container_builder.h"
+#include "filesets/store/fileset_paths.h"
+#include "filesets/store/uploads.h"
+#include "runtime/log.h"
+#include "runtime/paths.h"
+#include "transport/frame.h"
+#include "transport/ssl_socket.h"
+
+#include <QTemporaryFile>
+
+using namespace admin_result;
+
+namespace {
+
+constexpr quint64 kContainerKind = 2;
+constexpr qint64 kPieceSize = 256 << 10;
+
+// 'E' names no fork.
+char forkOfKind(quint64 kind)
+{
+    return kind == 0 ? 'D' : kind == 1 ? 'R' : 'E';
+}
+
+bool sendFile(QFile& file, qint64 size, ZT::SslSocket& socket)
+{
+    QByteArray piece(std::min(size, kPieceSize), Qt::Uninitialized);
+    while (size > 0) {
+        const qint64 count = file.read(piece.data(), std::min(size, kPieceSize));
+        if (count <= 0 || socket.writeRawData(piece.constData(), count) != count)
+            return false;
+        size -= count;
+    }
+    return true;
+}
+
+// After the commit, so that a slow console holds no transaction: the answer as it is now, and then
+// the file's bytes.
+void answerWithFile(ZT::AdminRequestData& request, const std::shared_ptr<QFile>& file, qint64 size)
+{
+    request.addDeferredAction([&request, file, size] {
+        request.suppressAnswer();
+        request.reply.set_requesttype(request.code());
+        request.reply.set_result(kDone);
+        if (!writeProtobufMessage(request.reply, *request.socket()) ||
+            !sendFile(*file, size, *request.socket()))
+            request
+                .closeAfterAnswer(); // the console would take what comes next for the file's rest
+    });
+}
+
+std::shared_ptr<QFile> openFork(const QString& path)
+{
+    auto file = std::make_shared<QFile>(path);
+    if (file->open(QIODevice::ReadOnly | QIODevice::Unbuffered))
+        return file;
+    logMessage(kLogFatal, "failed to open file: %1", path);
+    return nullptr;
+}
+
+std::shared_ptr<QFile> createFilesetContainerFile(const ZT::DatabaseConnectionPtr& connection,
+                                                  quint32 revisionId)
+{
+    logMessage(kLogInfo, "creating fileset container for id: %1", revisionId);
+    const auto file = std::make_shared<QTemporaryFile>(
+        filesetPackagePath(serverPaths().transferFolder, revisionId));
+    if (!file->open())
+        logMessage(kLogFatal, "error opening Fileset revision: %1 File", revisionId);
+    else if (buildFilesetContainer(connection, revisionId, *file) && file->flush() && file->seek(0))
+        return file;
+    logMessage(kLogFatal, "unable to create the fileset container for id: %1, errno = %2",
+               revisionId, -1);
+    return nullptr;
+}
+
+// What a duplication sends in place of an answer: the list of the copies, reports of its progress,
+// perhaps one of a failure, and a final one.
+class DuplicateFilesetCopy {
+public:
+    explicit DuplicateFilesetCopy(ZT::AdminRequestData& request) : m_request(request) {}
+
+    bool copyFiles(const gpb_server::DuplicateFilesetFileInfoList& list, WorkCopies& copies)
+    {
+        if (!send(list, "copyFilesForDuplicateFileset"))
+            return false;
+        for (const gpb_server::DuplicateFilesetFileInfo& file : list.file_list()) {
+            if ((file.data_size() != 0 && !copyFork(file, 'D', copies)) ||
+                (file.resource_size() != 0 && !copyFork(file, 'R', copies)))
+                return false;
+        }
+        return copies.flush();
+    }
+
+    bool sendUpdateReply(int error, bool isFinal)
+    {
+        gpb_server::DuplicateFilesetReply reply;
+        reply.set_bytes_copied(m_bytesCopied);
+        reply.set_error(error);
+        reply.set_is_final(isFinal);
+        return send(reply, __func__);
+    }
+
+private:
+    bool copyFork(const gpb_server::DuplicateFilesetFileInfo& file, char fork, WorkCopies& copies)
+    {
+        const auto progress = [this](qint64 bytes) {
+            m_bytesCopied += bytes;
+            if (m_bytesCopied <= m_nextReport)
+                return true;
+            m_nextReport = m_bytesCopied + WorkCopies::kPieceSize;
+            return sendUpdateReply(kDone, false);
+        };
+        if (copies.copyFork(file.original_file_id(), file.copy_file_id(), fork, progress))
+            return true;
+        logMessage(
+            kLogFatal, "failed to copy file for duplicate fileset, source %1, to destination %2",
+            latestForkPath(file.original_file_id(), fork), workCopyPath(file.copy_file_id(), fork));
+        return false;
+    }
+
+    bool send(const google::protobuf::Message& message, const char* step)
+    {
+        if (m_hasLostConsole)
+            return false;
+        m_hasLostConsole = !writeProtobufMessage(message, *m_request.socket());
+        if (m_hasLostConsole) {
+            logMessage(kLogFatal, "[%1] Error writing data to socket", step);
+            m_request.closeAfterAnswer();
+        }
+        return !m_hasLostConsole;
+    }
+
+    ZT::AdminRequestData& m_request;
+    qint64 m_bytesCopied = 0;
+    qint64 m_nextReport = 0;
+    bool m_hasLostConsole = false;
+};
+
+} // namespace
+
+void writeUploadedDataFile(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr&)
+{
+    const gpb_server::AdminRequest& fields = request.request;
+    const UploadChunk chunk{quint32(fields.datafield1()), forkOfKind(fields.datafield2()),
+                            fields.datafield3(),          fields.datafield4(),
+                            fields.datafield5(),          quint32(fields.datafield6())};
+    const qint32 announced = fields.additionalbytes();
+    if (announced < 0 || (announced > 0 && quint64(announced) != chunk.length)) {
+        request.closeAfterAnswer();
+        throw ZT::RequestFailure(kIllegalRequest);
+    }
+    const int result = receiveDataFileUpload(chunk, *request.socket(), [&](const auto& connection) {
+        request.requireLevel(connection, {fileKey(chunk.fileId)}, AdminPermissionLevel::Change);
+    });
+    request.reply.set_result(result);
+    if (result == kUploadInterrupted)
+        request.closeAfterAnswer();
+}
+
+// The second field says what the first one names: a file's data fork (0) or resource fork (1), or a
+// revision whose container is wanted (2).
+void getFileforkData(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
+{
+    const auto id = quint32(request.request.datafield1());
+    const quint64 kind = request.request.datafield2();
+    std::shared_ptr<QFile> file;
+    if (kind == kContainerKind)
+        file = createFilesetContainerFile(connection, id);
+    else if (kind < kContainerKind)
+        file = openFork(latestForkPath(id, forkOfKind(kind)));
+    request.reply.set_datafield8(0);
+    if (!file)
+        return request.reply.set_result(kIllegalRequest);
+    const qint64 size = file->size();
+    request.addDeferredAction([&request, size] { request.reply.set_datafield8(quint64(size)); });
+    answerWithFile(request, file, size);
+}
+
+void getRevisionFileContents(ZT::AdminRequestData& request,
+                             const ZT::DatabaseConnectionPtr& connection)
+{
+    quint32 fileId = 0;
+    const QString path =
+        dbFilesetRevisionsGetFileWithExtension(connection, quint32(request.request.datafield1()),
+                                               QString::fromUtf8(request.additionalData), fileId);
+    const std::shared_ptr<QFile> file = path.isEmpty() ? nullptr : openFork(path);
+    const qint64 size = file ? file->size() : 0;
+    if (size > std::numeric_limits<qint32>::max())
+        return request.reply.set_result(kIllegalRequest);
+    if (size == 0)
+        return;
+    request.reply.set_datafield1(fileId);
+    request.reply.set_datasize(qint32(size));
+    answerWithFile(request, file, size);
+}
+
+void duplicateFileset(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
+{
+    const auto sourceId = quint32(request.request.datafield1());
+    const auto targetId = quint32(request.request.datafield2());
+    request.requireLevel(connection, {{KeyType::Fileset, targetId}}, AdminPermissionLevel::Change);
+    request.requireLevel(connection, {{KeyType::Fileset, sourceId}}, AdminPermissionLevel::Read);
+    if (sourceId == targetId)
+        throw ZT::RequestFailure(kWrongParameter);
+    DB_Fileset source;
+    if (dbFilesetsGetItem(connection, sourceId, source, false) != 0 || targetId == 0 ||
+        dbFilesetGetFilesetIdByRevisionId(connection, targetId) != targetId)
+        throw ZT::RequestFailure(kItemNotFound);
+
+    dbHoldFoldersOfFileset(connection, sourceId);
+    gpb_server::DuplicateFilesetFileInfoList list;
+    list.set_total_file_data_size(dbFilesDuplicateRecords(
+        connection, sourceId, targetId,
+        dbCopyAllRevisionsForFileset(connection, sourceId, targetId), list));
+    logMessage(kLogDebug, "Duplicate fileset: copying %1 bytes", list.total_file_data_size());
+
+    request.suppressAnswer();
+    WorkCopies& copies = workCopiesOf(request);
+    const auto copy = std::make_shared<DuplicateFilesetCopy>(request);
+    request.addDeferredAction([copy] { copy->sendUpdateReply(kDone, true); });
+    request.addRollbackAction([copy] {
+        copy->sendUpdateReply(kIllegalRequest, false);
+        copy->sendUpdateReply(kDone, true);
+    });
+    if (!copy->copyFiles(list, copies))
+        throw ZT::RequestFailure(kIllegalRequest);
+}

@@ -1,0 +1,292 @@
+#include "filesets/store/uploads.h"
+
+#include "admindb/content/content_changes.h"
+#include "admindb/content/content_tree.h"
+#include "admindb/content/fileset_changes.h"
+#include "admindb/result_codes.h"
+#include "filesets/store/fileset_paths.h"
+#include "filesets/store/store_files.h"
+#include "filesets/store/work_copies.h"
+#include "runtime/db/database_mgr.h"
+#include "runtime/db/transaction.h"
+#include "runtime/host/storage.h"
+#include "runtime/log.h"
+#include "runtime/paths.h"
+#include "transport/ssl_socket.h"
+
+#include <QFileInfo>
+#include <QRandomGenerator>
+
+#include <map>
+#include <mutex>
+
+#include <fcntl.h>
+#include <unistd.h>
+
+using namespace admin_result;
+
+namespace {
+
+constexpr quint64 kKeptFree = 100 << 20;
+constexpr qint64 kIdleSeconds = 5 * 60;
+constexpr quint64 kPieceSize = 256 << 10;
+
+// The file is open only while a chunk is written: many uploads may wait.
+struct Upload {
+    ~Upload()
+    {
+        if (!path.isEmpty())
+            QFile::remove(path);
+    }
+
+    QString path; // of the temporary file
+    quint64 size = 0;
+    quint32 crc = 0;
+};
+
+using ForkKey = std::pair<quint32, char>;
+
+std::mutex pendingUploadsMutex;
+std::map<ForkKey, std::unique_ptr<Upload>> pendingUploads; // null while a chunk is being written
+
+// Has a fork's upload to itself, and puts it back if anything of it is left.
+class Claim {
+public:
+    explicit Claim(const ForkKey& key) : m_key(key)
+    {
+        const std::lock_guard lock(pendingUploadsMutex);
+        const auto [entry, isNew] = pendingUploads.try_emplace(key);
+        m_upload = isNew ? std::make_unique<Upload>() : std::move(entry->second);
+    }
+    ~Claim()
+    {
+        if (!m_upload)
+            return;
+        const std::lock_guard lock(pendingUploadsMutex);
+        if (m_upload->size > 0)
+            pendingUploads[m_key] = std::move(m_upload);
+        else
+            pendingUploads.erase(m_key);
+    }
+
+    // Null when another connection has it.
+    Upload* upload() const { return m_upload.get(); }
+
+private:
+    const ForkKey m_key;
+    std::unique_ptr<Upload> m_upload;
+};
+
+// The bytes of one chunk on the connection.
+class ChunkReader {
+public:
+    ChunkReader(ZT::SslSocket& socket, quint64 length)
+        : m_socket(socket), m_left(length),
+          m_piece(qsizetype(std::min(length, kPieceSize)), Qt::Uninitialized)
+    {}
+
+    // Empty at the end, and once the connection has failed.
+    QByteArrayView next()
+    {
+        const qint64 wanted = qint64(std::min(m_left, kPieceSize));
+        m_hasFailed =
+            m_hasFailed || (wanted > 0 && m_socket.readRawData(m_piece.data(), wanted) != wanted);
+        if (m_hasFailed)
+            return {};
+        m_left -= quint64(wanted);
+        return {m_piece.constData(), wanted};
+    }
+    // Reads the rest; false when it doesn't come.
+    bool drain()
+    {
+        while (!next().isEmpty()) {
+        }
+        return !m_hasFailed;
+    }
+
+private:
+    ZT::SslSocket& m_socket;
+    quint64 m_left;
+    QByteArray m_piece;
+    bool m_hasFailed = false;
+};
+
+bool openTemporaryFile(Upload& upload, const QString& finalPath, QFile& file)
+{
+    if (!makeAdminWorkFolder()) {
+        logMessage(kLogFatal, "Could not create directory: %1 file upload request rejected",
+                   adminWorkFolderPath(serverPaths().dataFolder));
+        return false;
+    }
+    const bool isNew = upload.path.isEmpty();
+    file.setFileName(isNew ? fillText("%1.%2", finalPath, QRandomGenerator::global()->generate64())
+                           : upload.path);
+    // A revert of the model removes the temporary files too; nothing may be appended to a hole.
+    if (!file.open(QIODevice::ReadWrite | QIODevice::Unbuffered |
+                   (isNew ? QIODevice::NewOnly : QIODevice::ExistingOnly)) ||
+        !file.seek(qint64(upload.size))) {
+        logMessage(kLogFatal, "failed to open file, path: %1", finalPath);
+        return false;
+    }
+    upload.path = file.fileName();
+    return true;
+}
+
+int writeChunk(const UploadChunk& chunk, ChunkReader& reader, QFile& file, quint32& crc)
+{
+    for (QByteArrayView piece; !(piece = reader.next()).isEmpty();) {
+        updateCrc32(crc, piece.data(), piece.size());
+        if (file.write(piece.data(), piece.size()) != piece.size())
+            return kNoDiskSpace;
+    }
+    if (!reader.drain())
+        return kUploadInterrupted;
+    if (crc != chunk.crc) {
+        logMessage(kLogFatal, "The Expected CRC does not match with the CRC we got for fileID %1",
+                   chunk.fileId);
+        logMessage(kLogFatal,
+                   "while reading data file '%1' - the provided checksum (%2) didn't match the one "
+                   "we computed (%3) - file deleted",
+                   workCopyPath(chunk.fileId, chunk.fork), chunk.crc, crc);
+        return kInvalidCrc;
+    }
+    // The disk begins now, so that the last chunk doesn't wait for the whole fork.
+    sync_file_range(file.handle(), qint64(chunk.position), 0, SYNC_FILE_RANGE_WRITE);
+    return kDone;
+}
+
+// The revision of a file that the sender may write; nothing when there is no such file.
+std::optional<quint32> admit(const ZT::DatabaseConnectionPtr& connection, quint32 fileId,
+                             const UploadCheck& check)
+{
+    const auto revisions = dbFilesGetFilesetIDs(connection, {fileId});
+    if (revisions.empty())
+        return std::nullopt;
+    check(connection);
+    return revisions.at(fileId);
+}
+
+// The work copy is replaced last, so that a row which can't be written keeps the content it tells
+// of.
+int finishFork(const UploadChunk& chunk, const QFile& file, const UploadCheck& check)
+{
+    if (fdatasync(file.handle()) != 0 || !setFileOwnership(file.fileName(), 0660))
+        return kNoDiskSpace;
+    const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
+    ZT::DatabaseTransaction transaction("ADM, uploaded fork", connection);
+    lockFilesetContent(connection);
+    const std::optional<quint32> revisionId = admit(connection, chunk.fileId, check);
+    if (!revisionId)
+        return kItemNotFound;
+    dbFilesSetForkContents(connection, chunk.fileId, chunk.fork == 'D', qint64(chunk.totalSize),
+                           chunk.crc);
+    dbFilesetRevisionSetIsModified(connection, {*revisionId});
+    if (::rename(QFile::encodeName(file.fileName()),
+                 QFile::encodeName(workCopyPath(chunk.fileId, chunk.fork))) != 0)
+        return kNoDiskSpace;
+    transaction.commit();
+    return kDone;
+}
+
+int takeChunk(const UploadChunk& chunk, ChunkReader& reader, const UploadCheck& check)
+{
+    const QString path = workCopyPath(chunk.fileId, chunk.fork);
+    if (!hasSpaceForUpload(availableDiskSpace(serverPaths().dataFolder), chunk.totalSize,
+                           chunk.position, kKeptFree))
+        return kNoDiskSpace;
+    if (path.isEmpty() || chunk.position > chunk.totalSize ||
+        chunk.length > chunk.totalSize - chunk.position)
+        return kIllegalRequest;
+    if (chunk.position == 0 && !admit(ZT::DatabaseMgr::getConnection(), chunk.fileId, check))
+        return kItemNotFound;
+
+    const Claim claim({chunk.fileId, chunk.fork});
+    Upload* const upload = claim.upload();
+    if (!upload)
+        return kIllegalRequest;
+    if (chunk.position != upload->size) {
+        logMessage(kLogFatal, "File id %1 %2 is at position %3 while %4 was expected", chunk.fileId,
+                   path, upload->size, chunk.position);
+        return kIllegalRequest;
+    }
+    QFile file;
+    if (!openTemporaryFile(*upload, path, file))
+        return kIllegalRequest;
+
+    quint32 crc = upload->crc;
+    if (const int result = writeChunk(chunk, reader, file, crc); result != kDone) {
+        if (ftruncate(file.handle(), qint64(upload->size)) != 0)
+            upload->size = 0;
+        return result;
+    }
+    if (chunk.position + chunk.length < chunk.totalSize) {
+        upload->size += chunk.length;
+        upload->crc = crc;
+        return kDone;
+    }
+    upload->size = 0; // it ends here, however this goes
+    return finishFork(chunk, file, check);
+}
+
+void logOutcome(const UploadChunk& chunk, int result)
+{
+    const QString path = workCopyPath(chunk.fileId, chunk.fork);
+    if (result == kDone && chunk.totalSize < 1024)
+        logMessage(kLogTrace, "data file uploaded OK: %1 (%2 bytes)", path, chunk.totalSize);
+    else if (result == kDone)
+        logMessage(kLogTrace, "data file uploaded OK: %1 (%2 kb)", path, chunk.totalSize / 1024);
+    else if (result == kNoDiskSpace)
+        logMessage(kLogFatal,
+                   "while writing data file '%1' server could not write to file (no space, quota "
+                   "exceeded?), aborted",
+                   path);
+    else if (result == kUploadInterrupted)
+        logMessage(kLogFatal,
+                   "while uploading the data for file '%1' socket connection from client was "
+                   "dropped, aborted",
+                   path);
+    else if (result == kIllegalRequest)
+        logMessage(kLogFatal, "cannot create local data file '%1', aborted", path);
+}
+
+} // namespace
+
+int receiveDataFileUpload(const UploadChunk& chunk, ZT::SslSocket& socket, const UploadCheck& check)
+{
+    ChunkReader reader(socket, chunk.length);
+    int result = kDatabaseError;
+    try {
+        result = takeChunk(chunk, reader, check);
+    } catch (const ZT::DatabaseSQLException& exception) {
+        logMessage(kLogFatal, "failed to set file fork contents data for fileID: %1, err = %2",
+                   chunk.fileId, exception.what());
+    } catch (...) {
+        if (reader.drain())
+            throw;
+    }
+    if (!reader.drain())
+        result = kUploadInterrupted;
+    logOutcome(chunk, result);
+    return result;
+}
+
+void expireStaleUploads()
+{
+    std::vector<std::unique_ptr<Upload>> dropped; // their files go after the lock
+    const std::lock_guard lock(pendingUploadsMutex);
+    const QDateTime cutoff = QDateTime::currentDateTimeUtc().addSecs(-kIdleSeconds);
+    for (auto entry = pendingUploads.begin(); entry != pendingUploads.end();) {
+        // The time of a file that is gone is invalid, which is earlier than all others.
+        if (entry->second && QFileInfo(entry->second->path).lastModified() < cutoff) {
+            dropped.push_back(std::move(entry->second));
+            entry = pendingUploads.erase(entry);
+        } else {
+            ++entry;
+        }
+    }
+}
+
+bool hasSpaceForUpload(quint64 free, quint64 size, quint64 present, quint64 reserve)
+{
+    return free >= reserve && free - reserve >= size - std::min(present, size);
+}
