@@ -1,5 +1,6 @@
 // A device on the command line: sends requests to the client server and prints the answers.
 
+#include "inventory.h"
 #include "road.h"
 
 #include "runtime/host/files.h"
@@ -25,7 +26,10 @@ FIELD=VALUE names a field of the request's message or a word of the header (ucgI
 param1 to param4); json={...} fills the message from a text, payload=@FILE sends a file instead.
 CODE:X asks for the sub-type X. Over TLS all requests after ZBSI use one connection.
 
-Ends with 0 when every request was answered.)";
+Ends with 0 when every request was answered.
+
+  ztdevice inventory
+needs no server: it prints what a device's agent finds out about this machine.)";
 
 std::pair<QString, quint16> addressFrom(const QString& text, quint16 defaultPort)
 {
@@ -72,6 +76,11 @@ int main(int argc, char** argv)
     });
     parser.addPositionalArgument("request", "A code and its fields.", "CODE [FIELD=VALUE...]...");
     parser.process(application);
+    if (parser.positionalArguments() == QStringList{"inventory"}) {
+        setupLogging({}, 0, false, "DEV");
+        std::fputs(inventoryAsJson(), stdout);
+        return 0;
+    }
     if (parser.positionalArguments().isEmpty() || parser.isSet("tls") == parser.isSet("nats"))
         parser.showHelp(2);
     initMetaTypesAndNetworkLayer(true);

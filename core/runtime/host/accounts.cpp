@@ -15,7 +15,7 @@ namespace {
 UserAccount toAccount(const passwd& entry)
 {
     return {QString::fromUtf8(entry.pw_name), QString::fromUtf8(entry.pw_gecos), entry.pw_uid,
-            entry.pw_gid};
+            entry.pw_gid, QString::fromLocal8Bit(entry.pw_dir)};
 }
 
 GroupAccount toAccount(const group& entry)

@@ -9,9 +9,10 @@
 
 struct UserAccount {
     QString userName;
-    QString fullName; // the account's comment field
+    QString fullName = {}; // the account's comment field
     uid_t uid = 0;
     gid_t gid = 0;
+    QString homeFolder = {};
 };
 
 struct GroupAccount {

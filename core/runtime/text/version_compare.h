@@ -15,6 +15,8 @@ struct DebianVersion {
     QByteArray debianRevision;
 };
 DebianVersion parseDebianVersion(const QString& version);
+// As dpkg orders them: negative when `a` is the older one, 0 when they are the same.
+int compareDebianVersions(const QString& a, const QString& b);
 
 // Whether a (major, minor) pair equals the wanted version or, with `atLeast`, isn't below it.
 constexpr bool versionPairMatches(std::pair<quint32, quint32> version, quint32 major, quint32 minor,
