@@ -10,6 +10,7 @@
 #include "clientserver/cache/server_db_cache.h"
 #include "clientserver/dispatch.h"
 #include "clientserver/periodic_checks.h"
+#include "clientserver/reinstall_files.h"
 #include "clientserver/server_application.h"
 #include "clientserver/server_ports.h"
 #include "clientserver/smart_groups.h"
@@ -39,6 +40,7 @@
 
 #include <QDateTime>
 #include <QEventLoop>
+#include <QPointer>
 
 namespace {
 
@@ -69,14 +71,6 @@ ListenerSettings readListenerSettings()
 void notYet(const char* what)
 {
     logMessage(kLogInfo, "Not part of this version: %1", what);
-}
-void serveReinstallRequests()
-{
-    notYet("reinstalling filesets on request");
-}
-void enrolAnnouncedDevices()
-{
-    notYet("enrolling devices that a management service announces");
 }
 void serveDownloads()
 {
@@ -183,7 +177,6 @@ void firstExchangeWithDatabase(const ZT::DatabaseConnectionPtr& connection)
     const qint64 began = QDateTime::currentSecsSinceEpoch();
     ZT::DatabaseTransaction transaction(QStringLiteral("Admin DB: Start of server process"),
                                         connection);
-    enrolAnnouncedDevices();
     takeUpNewClients(connection);
     Cycle cycle = ServerDBCache::instance().syncData();
     transaction.commit();
@@ -206,10 +199,6 @@ void subscribeServing(ZTServerApplication& application, msg::nats::MessagingCont
     const auto on = [&](const char* subject, std::function<void(const msg::Message&)> handler) {
         msg::nats::subscribe(controller, {{}, {}, subject}, &application, std::move(handler));
     };
-    // Ends with the event loop, while everything that requests need is still there.
-    QObject* const requests = serveClientRequests(controller).release();
-    QObject::connect(&application, &QCoreApplication::aboutToQuit, requests,
-                     [requests] { delete requests; });
     serveBundleUploads(controller);
 
     on(nats_subjects::kServerUpdateModelStarted,
@@ -256,7 +245,12 @@ std::optional<int> startClientServer(ZTServerApplication& application,
                                            InventoryClient::instance());
     auto* const smartGroups = new SmartGroupService(application);
 
-    serveReinstallRequests();
+    msg::nats::subscribe(controller, {{}, {}, nats_subjects::kFilesetsReinstall}, &application,
+                         [](const msg::Message& message) { reinstallFilesets(message); });
+    msg::nats::subscribe(controller, {{}, {}, nats_subjects::kEmmNewUpstreamDevices}, &application,
+                         [](const msg::Message& message) {
+                             ServerDBCache::instance().emmDevices().slotNewEMMDevices(message);
+                         });
     msg::nats::subscribe(controller, {{}, {}, nats_subjects::kAuthUserChanged}, &application,
                          [](const msg::Message&) { renewOwnToken(); });
     firstExchangeWithDatabase(connection);
@@ -272,6 +266,10 @@ std::optional<int> startClientServer(ZTServerApplication& application,
                      std::make_unique<ServerProcessFunctor>(), clientServerPort(),
                      highPriorityPort()))
         return kStartFailed;
+    // Ends with the event loop at the latest, while everything that requests need is still there.
+    const QPointer<QObject> busRoad = serveClientRequests(controller).release();
+    QObject::connect(&application, &QCoreApplication::aboutToQuit, busRoad,
+                     [busRoad] { delete busRoad; });
     subscribeServing(application, controller, *smartGroups);
     if (loadModelInfo() != ServerDBCache::instance().getModelNumber()) {
         logMessage(kLogInfo, "Model update occurred during smart filter evaluation");
@@ -279,7 +277,10 @@ std::optional<int> startClientServer(ZTServerApplication& application,
     }
     (new BonjourServiceRegister(&application))
         ->registerService(QStringLiteral("_ztsrv-s._tcp"), serverBasePort());
-    new PeriodicChecks(&application, *smartGroups);
+    (new PeriodicChecks(&application, *smartGroups))->closeRoadsWith([busRoad] {
+        delete busRoad;
+        ZT::SslServer::instance().shutdown();
+    });
     NatsRotateLog::instance().setDirectory(installRootPath() + QLatin1String("/log"));
     NatsRotateLog::instance().start();
     logMessage(kLogInfo, "ZT Server Process: now listening");

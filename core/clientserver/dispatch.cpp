@@ -4,6 +4,8 @@
 #include "clientserver/handlers/identity.h"
 #include "clientserver/handlers/kiosk.h"
 #include "clientserver/handlers/logon.h"
+#include "clientserver/handlers/status.h"
+#include "clientserver/handlers/tickle.h"
 #include "messaging/messaging_controller.h"
 #include "runtime/log_throttle.h"
 #include "runtime/metrics.h"
@@ -26,6 +28,10 @@ struct RequestHandler {
 constexpr RequestHandler kHandlers[] = {
     {BR_SERVER_LOGON_2, ZTServerHandleLogon},
     {BR_SERVER_IMAGING_LOGON, ZTServerHandleImagingLogon},
+    {BR_SERVER_SEND_TICKLE, ZTServerHandleTickle},
+    {BR_SERVER_SEND_STATUS, ZTServerHandleOldStatus},
+    {BR_SERVER_SEND_FS_STATUS, ZTServerHandleFilesetStatus},
+    {BR_SERVER_SEND_FULL_STATUS_2, ZTServerHandleFullStatus},
     {BR_SESSION_INIT, ZTBServerSessionInit},
     {BR_SESSION_HEARTBEAT, ZTBHandleHeartbeat},
     {BR_BOOSTER_GET_STATUS, ZTBHandleBoosterStatus},

@@ -19,19 +19,27 @@
 #include <QElapsedTimer>
 
 #include <csignal>
+#include <thread>
+
+#include <semaphore.h>
+#include <unistd.h>
 
 namespace {
 
 constexpr int kPeriodMs = 1000;
 constexpr std::chrono::seconds kExchangePeriod{30};
 constexpr int kQuitExitCode = 100;
+constexpr std::chrono::seconds kLongestEnd{28};
+constexpr std::chrono::seconds kLongestWaitForTasks{10};
 
 std::atomic<bool> terminateRequested{false};
 std::atomic<bool> reloadRequested{false};
+sem_t endHasBegun;
 
 void onTerminate(int)
 {
     terminateRequested = true;
+    sem_post(&endHasBegun);
 }
 void onReload(int)
 {
@@ -40,6 +48,34 @@ void onReload(int)
 void onQuit(int)
 {
     requestQuit();
+}
+
+// A statement can't be called back from a database that doesn't answer.
+void limitTheEnd()
+{
+    while (sem_wait(&endHasBegun) != 0) {
+    }
+    std::this_thread::sleep_for(kLongestEnd);
+    logMessage(kLogFatal, "The process ends without waiting any longer: what devices have reported "
+                          "since the last cycle may be lost");
+    _exit(0);
+}
+
+bool isModelBeingReverted()
+{
+    return ZTServerApplication::instance()->restrictionManager().isLocked(kModelRevertKey);
+}
+
+void lastCycle()
+{
+    const qint64 began = QDateTime::currentSecsSinceEpoch();
+    const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
+    ZT::DatabaseTransaction transaction(QStringLiteral("Admin DB: End of server process"),
+                                        connection);
+    Cycle cycle = ServerDBCache::instance().syncData(false);
+    transaction.commit();
+    cycle.committed();
+    dbGenericClientUpdateLastConnectedToZtxServer(connection, began);
 }
 
 // Tells in the log what administrators have changed since the last look.
@@ -75,6 +111,8 @@ void logChanges(const gpb_server::Preferences& old, const gpb_server::Preference
 void installClientServerSignalHandlers()
 {
     logMessage(kLogDebug, "Setting up signal handlers");
+    sem_init(&endHasBegun, 0, 0);
+    std::thread(limitTheEnd).detach();
     installSignalHandler(SIGINT, onTerminate);
     installSignalHandler(SIGTERM, onTerminate);
     installSignalHandler(SIGHUP, onReload);
@@ -111,11 +149,9 @@ void PeriodicChecks::run()
 {
     if (terminateRequested) {
         logMessage(kLogInfo, "server received signal SIGTERM, shutting down");
-        m_timer.stop();
-        QCoreApplication::exit(0);
-        return;
+        return end();
     }
-    if (ZTServerApplication::instance()->restrictionManager().isLocked(kModelRevertKey)) {
+    if (isModelBeingReverted()) {
         logMessage(kLogTrace, "[%1] Revert Model in progress, doing nothing",
                    "void handlePeriodicChecks()");
         return;
@@ -134,6 +170,21 @@ void PeriodicChecks::run()
     logMessage(kLogTrace, "handlePeriodicChecks took %1 ms.", clock.elapsed());
 }
 
+void PeriodicChecks::end()
+{
+    m_timer.stop();
+    m_closeRoads();
+    try {
+        if (!isModelBeingReverted())
+            lastCycle();
+    } catch (const std::exception& error) {
+        logMessage(kLogFatal, "The last reports of devices can't be written: %1", error.what());
+    }
+    if (!ServerDBCache::instance().waitForTasks(kLongestWaitForTasks))
+        logMessage(kLogFatal, "The services may not have learnt of all enrolled clients");
+    QCoreApplication::exit(0);
+}
+
 bool PeriodicChecks::isWorkDue() const
 {
     if (ServerDBCache::instance().isModelChanged()) {
@@ -142,6 +193,11 @@ bool PeriodicChecks::isWorkDue() const
     }
     if (m_nextExchange.hasExpired()) {
         logMessage(kLogDebug, "handlePeriodicChecks, time limit reached");
+        return true;
+    }
+    if (ServerDBCache::instance().emmDevices().wantsEarlyCycle() &&
+        gPrefs()->has_committed_auto_add_new_mobile_clients()) {
+        logMessage(kLogDebug, "handlePeriodicChecks, waiting Android devices");
         return true;
     }
     return false;

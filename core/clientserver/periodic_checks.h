@@ -5,24 +5,32 @@
 #include <QDeadlineTimer>
 #include <QTimer>
 
+#include <functional>
+
 class SmartGroupService;
 
 class PeriodicChecks : public QObject {
 public:
     PeriodicChecks(QObject* parent, SmartGroupService& smartGroups);
 
+    // An orderly end calls `close` and then writes, in one last cycle, all that devices have been
+    // told was received. No request may be served once it has returned.
+    void closeRoadsWith(std::function<void()> close) { m_closeRoads = std::move(close); }
+
 private:
     void run();
+    void end();
     bool isWorkDue() const;
     void exchangeWithDatabase();
 
     SmartGroupService& m_smartGroups;
+    std::function<void()> m_closeRoads = [] {};
     QTimer m_timer;
     QDeadlineTimer m_nextExchange{0}; // not by the time of day, which may be set back
 };
 
-// SIGINT and SIGTERM end the process in order, SIGHUP reads the ports again, SIGQUIT is left to the
-// quit watch.
+// SIGINT and SIGTERM end the process in order, or within 30 s at the latest; SIGHUP reads the ports
+// again, SIGQUIT is left to the quit watch.
 void installClientServerSignalHandlers();
 bool isTerminationRequested();
 

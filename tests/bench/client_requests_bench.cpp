@@ -1,4 +1,4 @@
-// Requests per second with 10,000 clients in the cache, each beside the same exchange without a
+// Requests per second with 100,000 clients in the cache, each beside the same exchange without a
 // handler in the same run. The database is stopped meanwhile: no request may need it.
 
 #include "clientserver/cache/preferences.h"
@@ -86,6 +86,14 @@ QByteArray logonRequest()
     return requestBytes("Z2BL", 0, serializeToByteArray(login));
 }
 
+QByteArray tickleRequest()
+{
+    gpb_client::Tickle tickle;
+    tickle.set_user_id(7);
+    tickle.set_model_version(1);
+    return requestBytes("ZTtk", 0, serializeToByteArray(tickle));
+}
+
 std::unique_ptr<QSslSocket> connected(quint16 port)
 {
     auto socket = std::make_unique<QSslSocket>();
@@ -150,7 +158,7 @@ public:
         database.run(
             "INSERT INTO admin.user (id, ucg_id, name, unique_machine_id, platform, state, "
             "new_user_flag) SELECT i, i, 'client-' || i, 'M' || i, 'L', 0, 0 "
-            "FROM generate_series(1, 10000) i;"
+            "FROM generate_series(1, 100000) i;"
             "INSERT INTO public.generic_genericclient (id, zephtor_id) VALUES (7, 7)");
         database.run(QString("INSERT INTO public.ztauth_clientcertificate (client_id, "
                              "serial_number, pem_data) VALUES (7, %1, '%2')")
@@ -166,9 +174,9 @@ public:
     TestDatabase database{TestDatabase::Pooled, server};
 };
 
-qsizetype logonAnswerSize()
+qsizetype answerSize(const QByteArray& bytes)
 {
-    const msg::Message message{"", logonRequest(), nullptr, {7, 1, "M7"}};
+    const msg::Message message{"", bytes, nullptr, {7, 1, "M7"}};
     NatsChannel channel(message);
     BoosterRequest request;
     return channel.readRequest(request) && ZTServerHandleRequest(request, channel)
@@ -189,10 +197,16 @@ TEST(ClientRequestsBench, OverTls)
         else
             serverHandleRequest(socket);
     });
-    const qsizetype size = logonAnswerSize();
+    const qsizetype size = answerSize(logonRequest());
+    const qsizetype tickleSize = answerSize(tickleRequest());
     clients.server.stop();
     compare("logons over TLS", tlsPeer(server.port(), logonRequest(), size, false), "TLS echo",
             tlsPeer(server.port(), echoRequest(size), size, false));
+    for (const bool inSession : {false, true})
+        compare(inSession ? "tickles in a session" : "tickles over TLS",
+                tlsPeer(server.port(), tickleRequest(), tickleSize, inSession), "TLS echo",
+                tlsPeer(server.port(), echoRequest(tickleSize), tickleSize, inSession));
+    std::puts("goal for tickles over TLS: at least 0.7");
     const int header = BoosterReply::kSizeVersion1;
     compare("heartbeats over TLS", tlsPeer(server.port(), requestBytes("ZBHB"), header, true),
             "TLS echo", tlsPeer(server.port(), echoRequest(header), header, true));
@@ -222,7 +236,8 @@ TEST(ClientRequestsBench, OverTheMessageBus)
         natsOptions_Destroy(options);
         return std::shared_ptr<natsConnection>(connection, natsConnection_Destroy);
     };
-    static qsizetype size = logonAnswerSize();
+    static QByteArray request = logonRequest();
+    static std::atomic<qsizetype> size = answerSize(request);
     const auto echoHost = connectPlainly();
     natsSubscription* subscription = nullptr;
     natsConnection_Subscribe(
@@ -239,7 +254,6 @@ TEST(ClientRequestsBench, OverTheMessageBus)
     const Peer plain = [&] {
         const auto connection = connectPlainly();
         return [connection] {
-            const QByteArray request = logonRequest();
             natsMsg* reply = nullptr;
             const natsStatus status =
                 natsConnection_Request(&reply, connection.get(), kPlainSubject, request.constData(),
@@ -260,14 +274,22 @@ TEST(ClientRequestsBench, OverTheMessageBus)
             std::chrono::milliseconds(200)); // it looks for the server's key
         return [controller] {
             const msg::Message reply = controller->request(
-                {nats_subjects::kClientServerClientRequest, logonRequest(), nullptr, {}}, 10'000);
+                {nats_subjects::kClientServerClientRequest, request, nullptr, {}}, 10'000);
             return reply.data.size() == size;
         };
     };
     clients.server.stop();
-    compare("signed logons over NATS", device, "NATS request", plain);
+    const auto compareBoth = [&](const char* logons, const char* tickles) {
+        for (const char* name : {logons, tickles}) {
+            request = name == logons ? logonRequest() : tickleRequest();
+            size = answerSize(request);
+            compare(name, device, "NATS request", plain);
+        }
+    };
+    compareBoth("signed logons over NATS", "signed tickles");
     msg::nats::storePublicKeyInKVStore(*host, bus.ca().read("nats_server.key"));
-    compare("encrypted logons", device, "NATS request", plain);
+    compareBoth("encrypted logons", "encrypted tickles");
+    std::puts("goal for tickles over NATS: at least 0.5");
     natsSubscription_Destroy(subscription);
     clients.server.start();
 }

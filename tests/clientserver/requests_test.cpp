@@ -35,6 +35,33 @@ QByteArray logonRequest(const char* name, const char* machineId)
     return requestBytes("Z2BL", 0, serializeToByteArray(login(name, machineId)));
 }
 
+// A request of `client` with the words at bytes 16 to 28; the payload's length takes its own.
+QByteArray requestOf(quint32 client, const char (&code)[5], const QByteArray& payload = {},
+                     const std::array<quint32, 4>& words = {})
+{
+    QByteArray bytes = requestBytes(code, 0, payload);
+    qToBigEndian(client, bytes.data() + 8);
+    for (size_t i = 0; i < words.size(); ++i) {
+        if (words[i] != 0)
+            qToBigEndian(words[i], bytes.data() + 16 + 4 * i);
+    }
+    return bytes;
+}
+
+QByteArray tickleRequest(ucgid_t client, bool isImaging = false)
+{
+    gpb_client::Tickle tickle;
+    tickle.set_user_id(client);
+    tickle.set_model_version(3);
+    tickle.set_imaging_client(isImaging);
+    return requestBytes("ZTtk", 0, serializeToByteArray(tickle));
+}
+
+quint32 wordOf(const QByteArray& record, int number)
+{
+    return record.size() < 56 ? ~0u : qFromBigEndian<quint32>(record.constData() + 4 * number);
+}
+
 // The message of a framed answer.
 template <typename Message>
 Message unframed(QByteArray answer)
@@ -139,6 +166,65 @@ TEST_F(Requests, LogonsTellDevicesWhoTheyAre)
     EXPECT_EQ(imaging.inventory_settings().shared_secret(), "token");
 }
 
+TEST_F(Requests, TicklesTellClientsHowTheyStand)
+{
+    const auto tickle = [&](ucgid_t id, bool isImaging = false) {
+        return unframed<gpb_client::TickleResponse>(
+            ask(tickleRequest(id, isImaging), {id, 1, "M"}));
+    };
+    const auto usual = tickle(101);
+    EXPECT_EQ(usual.current_client_name(), "Lab-1");
+    EXPECT_EQ(usual.inventory_settings().shared_secret(), "token");
+    EXPECT_TRUE(usual.has_mdm_settings() && usual.feature_flags().new_client_monitor_enabled());
+    EXPECT_FALSE(usual.user_locked() || usual.user_archived());
+    EXPECT_FALSE(usual.has_allow_user_data_collection());
+    EXPECT_TRUE(tickle(102).user_locked());
+
+    const auto archived = tickle(103);
+    EXPECT_TRUE(archived.user_archived());
+    EXPECT_EQ(archived.inventory_settings().ShortDebugString(),
+              "host: \"localhost\" server_ssl_port: 20445");
+
+    const auto imaging = tickle(kImagingClientId, true);
+    EXPECT_EQ(imaging.state(), 3);
+    EXPECT_FALSE(imaging.allow_user_data_collection() || imaging.has_mdm_settings());
+    EXPECT_EQ(imaging.inventory_settings().shared_secret(), "token");
+}
+
+TEST_F(Requests, StatusRecordsTellClientsHowTheyStand)
+{
+    const QByteArray status = "\x08\x05\x10\x04"; // revision 5 is active
+    const struct {
+        quint32 id;
+        bool autoAdd;
+        quint32 oldId, oldStanding, standing;
+        bool getsSecret;
+    } cases[] = {
+        {101, false, 101, 0, 0, true},  {102, false, 102, 1, 1, true}, // locked
+        {103, false, 103, 0, 2, false},                                // archived
+        {109, false, 0, 1, 1, false},   {109, true, 0, 0, 0, false},
+    };
+    for (const auto& c : cases) {
+        gpb_server::Preferences preferences;
+        if (c.autoAdd)
+            preferences.set_committed_auto_add_new_desktop_clients(12);
+        setPrefs(preferences);
+        const msg::Sender sender{c.id, 1, "M"};
+        const QByteArray old = ask(requestOf(c.id, "ZTss"), sender);
+        EXPECT_EQ(old.left(8), "ZeToZTss");
+        EXPECT_EQ(wordOf(old, 4), c.oldId) << c.id;
+        EXPECT_EQ(wordOf(old, 6), c.oldStanding) << c.id;
+        EXPECT_EQ(56 + wordOf(old, 8), old.size()) << c.id;
+        EXPECT_EQ(old.contains("token"), c.getsSecret) << c.id;
+        EXPECT_EQ(wordOf(ask(requestOf(c.id, "ssV2", status), sender), 6), c.standing) << c.id;
+        EXPECT_EQ(wordOf(ask(requestOf(c.id, "fsV2"), sender), 6), 0u) << c.id;
+    }
+    EXPECT_EQ(wordOf(ask(requestOf(101, "ssV2", "\xff\xff")), 6), 0u)
+        << "damaged, yet acknowledged";
+    EXPECT_THROW(ask(requestOf(101, "ssV2", status, {0, 0, 0, 1})), WrongSender)
+        << "the id has a high half";
+}
+
 TEST_F(Requests, KioskRequestsAnswerFromTheCache)
 {
     EXPECT_EQ(
@@ -169,6 +255,12 @@ TEST_F(Requests, WhatIsIncompleteOrUnknownGetsNoAnswer)
         {"cut imaging logon", "ZeToZTIL" + logon.mid(8).chopped(5)},
         {"cut list of updates", requestBytes("Zsul", 0, "updates").chopped(1)},
         {"download", requestBytes("dlFI", 'D')},
+        {"cut tickle", tickleRequest(101).chopped(1)},
+        {"damaged tickle", requestBytes("ZTtk", 0, "\xff\xff")},
+        {"tickle of no client", tickleRequest(kImagingClientId)},
+        {"cut status", requestOf(101, "ssV2", "\x08\x05").chopped(1)},
+        {"cut full status", requestOf(101, "fsV2", "\x10\x65").chopped(1)},
+        {"damaged full status", requestOf(101, "fsV2", "\xff\xff")},
         {"unknown code", requestBytes("none")},
         {"booster preferences", requestBytes("ZTGP")},
     };
@@ -204,7 +296,7 @@ TEST_F(Requests, NewClientsGetARecordInTheInventory)
     const QJsonObject request = companion.requests(kCreate).last();
     EXPECT_TRUE(request["path"].toString().endsWith("?model_name=Client&ios_type="));
     EXPECT_EQ(request["body"].toString(),
-              R"([{"device_id":"M1","enrollment_state":0,"zephtor_id":101}])");
+              R"([{"device_id":"M1","enrollment_state":2,"zephtor_id":101}])");
 }
 
 TEST_F(TlsRequests, AreAnsweredOnceForEachConnection)

@@ -152,6 +152,28 @@ QString readable(const QByteArray& payload)
     return isText ? QString::fromLatin1(payload) : QString("%1 bytes").arg(payload.size());
 }
 
+// The record by its words, and what an old status report is sent after it.
+QString readStatusAnswer(quint32 code, QIODevice& answer, int timeoutMs)
+{
+    ServerReply record;
+    QDataStream stream(readWhole(answer, sizeof record, timeoutMs));
+    readServerReply(stream, record);
+    const auto& words = record.words;
+    if (words[0] != kRecordMagic || words[2] < sizeof record || words[2] > kMaxFrameSize)
+        fail("this is no status record");
+    QString text = fillText("status record %1, length %2, client %3, model %4, status %5",
+                            fourCharCodeToString(words[1]), words[2], words[4], words[5], words[6]);
+    if (code != BR_SERVER_SEND_STATUS)
+        return text;
+    if (const qint64 size = words[2] - sizeof record; size > 0)
+        text += "\n" + readable(readWhole(answer, size, timeoutMs).chopped(1)); // ends with a zero
+    gpb_server::DjangoServerData settings;
+    if (words[8] > 0 &&
+        !readProtobufFromByteArray(settings, readWhole(answer, words[8], timeoutMs)))
+        fail("the settings after the status record can't be read");
+    return text + "\n" + readable(settings);
+}
+
 } // namespace
 
 QByteArray DeviceRequest::bytes() const
@@ -209,10 +231,8 @@ QString readAnswer(const DeviceRequest& request, QIODevice& answer, int timeoutM
             fail("no answer");
         return readable(*message);
     }
-    case Exchange::StatusRecord: {
-        const QByteArray record = readWhole(answer, sizeof(ServerReply), timeoutMs);
-        return "status record " + QString::fromLatin1(record.toHex(' '));
-    }
+    case Exchange::StatusRecord:
+        return readStatusAnswer(request.header.type, answer, timeoutMs);
     case Exchange::MatchList:
         return readMatches(answer, timeoutMs);
     case Exchange::ReplyHeader:

@@ -1,5 +1,6 @@
 #include "admindb/clients/client_updates.h"
 
+#include "admindb/clients/client_rows.h"
 #include "runtime/db/query.h"
 #include "runtime/values.h"
 
@@ -13,6 +14,20 @@ quint32 addressNumber(const QHostAddress& address)
     return address.toIPv4Address(); // 0 for any other kind
 }
 
+// A number that the column can't hold would fail the whole batch that it belongs to.
+quint64 storableSpace(quint64 freeRootSpace)
+{
+    return std::min<quint64>(freeRootSpace, std::numeric_limits<qint64>::max());
+}
+
+bool hasPlatform(quint32 id, quint8 platform)
+{
+    if (platform == 0)
+        logMessage(kLogFatal, "%1: could not update client pk=%2, clientPlatform is empty",
+                   "dbUserUpdateStatusForPrimaryKey", id);
+    return platform != 0;
+}
+
 } // namespace
 
 void dbUserUpdateStatusForPrimaryKey(const ZT::DatabaseConnectionPtr& connection, quint32 id,
@@ -20,11 +35,8 @@ void dbUserUpdateStatusForPrimaryKey(const ZT::DatabaseConnectionPtr& connection
                                      quint8 platform, quint64 freeRootSpace, int newUserFlag,
                                      const QString& machineId)
 {
-    if (platform == 0) {
-        logMessage(kLogFatal, "%1: could not update client pk=%2, clientPlatform is empty",
-                   __func__, id);
+    if (!hasPlatform(id, platform))
         return;
-    }
     ZT::logFailure(
         [&] {
             ZT::DatabaseQuery query(
@@ -33,11 +45,9 @@ void dbUserUpdateStatusForPrimaryKey(const ZT::DatabaseConnectionPtr& connection
                               "platform = ?, free_root_space = ?, new_user_flag = ?, "
                               "unique_machine_id = ?") +
                     QLatin1String(hasItem ? ", ucg_id = ? WHERE id = ?" : " WHERE id = ?"));
-            // A number that the column can't hold would fail the whole batch that this belongs to.
-            constexpr quint64 kLargest = std::numeric_limits<qint64>::max();
             query.bindValues(QDateTime::currentSecsSinceEpoch(), addressNumber(address),
-                             QString(QChar(platform)), std::min(freeRootSpace, kLargest),
-                             newUserFlag, machineId.isEmpty() ? QVariant() : QVariant(machineId));
+                             QString(QChar(platform)), storableSpace(freeRootSpace), newUserFlag,
+                             machineId.isEmpty() ? QVariant() : QVariant(machineId));
             if (hasItem)
                 query.addBindValue(nullableIdVariant(ucgId));
             query.addBindValue(id);
@@ -46,19 +56,57 @@ void dbUserUpdateStatusForPrimaryKey(const ZT::DatabaseConnectionPtr& connection
         "[%1]: unable to perform user status update for client update, reason = %2", __func__);
 }
 
-void dbUsersTableUpdateClientModelNumber(const ZT::DatabaseConnectionPtr& connection, ucgid_t ucgId,
-                                         quint32 modelVersion, const QHostAddress& address)
+void dbUsersUpdateLogons(const ZT::DatabaseConnectionPtr& connection,
+                         std::span<const DB_User* const> users)
 {
-    ZT::logFailure(
-        [&] {
-            ZT::DatabaseQuery query(connection,
-                                    "UPDATE admin.user SET ip_address = ?, model_version = ?, "
-                                    "last_connected = ? WHERE ucg_id = ?");
-            query.bindValues(addressNumber(address), modelVersion,
-                             QDateTime::currentSecsSinceEpoch(), nullableIdVariant(ucgId));
-            query.exec();
-        },
-        "%1: unable to update admin.user %2, reason = %3", __func__, ucgId);
+    std::vector<quint64> rows, ids, addresses, freeSpaces;
+    QStringList platforms, machineIds;
+    for (const DB_User* user : users) {
+        if (!hasPlatform(user->id, user->platform))
+            continue;
+        rows.push_back(user->id);
+        ids.push_back(user->ucg_id);
+        addresses.push_back(addressNumber(user->ip_address));
+        freeSpaces.push_back(storableSpace(user->free_root_space));
+        platforms.append(QChar(user->platform));
+        machineIds.append(user->unique_machine_id);
+    }
+    ZT::DatabaseQuery query(
+        connection,
+        "UPDATE admin.user u SET last_connected = ?, ip_address = v.address, platform = "
+        "v.platform, "
+        "free_root_space = v.free_space, unique_machine_id = NULLIF(v.machine_id, '') "
+        "FROM unnest(?::bigint[], ?::bigint[], ?::bigint[], ?::bigint[], ?::text[], ?::text[]) "
+        "AS v(id, ucg_id, address, free_space, platform, machine_id) "
+        "WHERE u.id = v.id AND u.ucg_id = v.ucg_id AND u.new_user_flag = 0");
+    query.bindValues(QDateTime::currentSecsSinceEpoch(), ZT::idArray(rows), ZT::idArray(ids),
+                     ZT::idArray(addresses), ZT::idArray(freeSpaces), ZT::textArray(platforms),
+                     ZT::textArray(machineIds));
+    ZT::logFailure([&] { query.exec(); },
+                   "[%1]: unable to perform user status update for client update, reason = %2",
+                   __func__);
+}
+
+void dbUsersTableUpdateClientModelNumber(const ZT::DatabaseConnectionPtr& connection,
+                                         std::span<const ClientCheckIn> checkIns)
+{
+    std::vector<qint64> ids; // one beyond the column's range turns negative, and matches nothing
+    std::vector<quint32> versions, addresses;
+    for (const ClientCheckIn& checkIn : checkIns) {
+        ids.push_back(qint64(checkIn.ucgId));
+        versions.push_back(checkIn.modelVersion);
+        addresses.push_back(checkIn.address);
+    }
+    ZT::DatabaseQuery query(
+        connection,
+        "UPDATE admin.user u SET last_connected = ?, ip_address = v.address, "
+        "model_version = v.version "
+        "FROM unnest(?::bigint[], ?::bigint[], ?::bigint[]) AS v(ucg_id, version, address) "
+        "WHERE u.ucg_id = v.ucg_id");
+    query.bindValues(QDateTime::currentSecsSinceEpoch(), ZT::idArray(ids), ZT::idArray(versions),
+                     ZT::idArray(addresses));
+    ZT::logFailure([&] { query.exec(); }, "%1: unable to update admin.user %2, reason = %3",
+                   __func__, fillText("(%1 clients)", ids.size()));
 }
 
 void dbUsersResetInventoryFlag(const ZT::DatabaseConnectionPtr& connection)

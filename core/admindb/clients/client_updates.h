@@ -6,6 +6,10 @@
 
 #include <QHostAddress>
 
+#include <span>
+
+struct DB_User;
+
 // A client has logged on again. `ucgId` is written when it `hasItem`. Without a platform nothing is
 // written at all: the report was no good.
 void dbUserUpdateStatusForPrimaryKey(const ZT::DatabaseConnectionPtr& connection, quint32 id,
@@ -13,9 +17,19 @@ void dbUserUpdateStatusForPrimaryKey(const ZT::DatabaseConnectionPtr& connection
                                      quint8 platform, quint64 freeRootSpace, int newUserFlag,
                                      const QString& machineId);
 
-// A client has received this version of the model.
-void dbUsersTableUpdateClientModelNumber(const ZT::DatabaseConnectionPtr& connection, ucgid_t ucgId,
-                                         quint32 modelVersion, const QHostAddress& address);
+// The same for many clients of the model, with one statement. A row that belongs to another id by
+// now stays as it is: its client was removed and added again since it logged on.
+void dbUsersUpdateLogons(const ZT::DatabaseConnectionPtr& connection,
+                         std::span<const DB_User* const> users);
+
+// A client has been here, with this version of the model.
+struct ClientCheckIn {
+    ucgid_t ucgId = 0;
+    quint32 modelVersion = 0;
+    quint32 address = 0; // IPv4; 0 for any other kind
+};
+void dbUsersTableUpdateClientModelNumber(const ZT::DatabaseConnectionPtr& connection,
+                                         std::span<const ClientCheckIn> checkIns);
 
 // Makes every client create its record in the inventory service anew.
 void dbUsersResetInventoryFlag(const ZT::DatabaseConnectionPtr& connection);

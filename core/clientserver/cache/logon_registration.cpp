@@ -10,14 +10,8 @@ void logRefusal(const char* text, const QString& name)
     if (!isLogLevelEnabled(kLogDebug))
         return;
     const auto preferences = gPrefs();
-    const auto groupText = [](bool isSet, quint64 group) {
-        return isSet ? QString::number(group) : QStringLiteral("disabled");
-    };
-    logMessage(kLogDebug, text, name,
-               groupText(preferences->has_committed_auto_add_new_desktop_clients(),
-                         preferences->committed_auto_add_new_desktop_clients()),
-               groupText(preferences->has_committed_auto_add_new_mobile_clients(),
-                         preferences->committed_auto_add_new_mobile_clients()));
+    logMessage(kLogDebug, text, name, desktopAutoAddText(*preferences),
+               mobileAutoAddText(*preferences));
 }
 
 bool isSameDevice(const DB_User& client, const DB_User& reported)
@@ -35,7 +29,19 @@ bool ServerDBCache::registerLogon(DB_User& user, const QString& version,
                                   const RequestSender& sender)
 {
     const QString key = user.name.toLower();
-    const DB_User client = pickClientRecordForName(m_clients.get()->byName, user);
+    DB_User client = pickClientRecordForName(m_clients.get()->byName, user);
+    // Resolving a conflict may replace a client: nobody gets that far with another's machine id.
+    const auto queueAsNewcomer = [&](const char* text) {
+        if (!sender.speaksForOthers &&
+            (sender.machineId.isEmpty() || sender.machineId != user.unique_machine_id)) {
+            logMessage(kLogDebug, "User %1 is not queued: its certificate is another machine's",
+                       user.name);
+            return;
+        }
+        logMessage(kLogDebug, text, key);
+        const std::lock_guard lock(m_cacheLock);
+        m_collected.newClientNameDB_UserMap.insert_or_assign(key, user);
+    };
 
     if (client.id == 0) {
         logRefusal("User %1 attempted to log on, but was denied because it is not in the database "
@@ -50,9 +56,7 @@ bool ServerDBCache::registerLogon(DB_User& user, const QString& version,
                        user.name);
             return false;
         }
-        const std::lock_guard lock(m_cacheLock);
-        m_collected.newClientNameDB_UserMap.insert_or_assign(key, user);
-        logMessage(kLogDebug, "Adding user %1 to newClientNameDB_UserMap", key);
+        queueAsNewcomer("Adding user %1 to newClientNameDB_UserMap");
         return false;
     }
 
@@ -64,11 +68,11 @@ bool ServerDBCache::registerLogon(DB_User& user, const QString& version,
         return false;
     }
 
+    const bool hasNoMachineId = client.unique_machine_id.isEmpty();
+    if (hasNoMachineId)
+        client.unique_machine_id = machineIdOf(client.ucg_id).value_or(QString());
     if (!isSameDevice(client, user)) {
-        const std::lock_guard lock(m_cacheLock);
-        m_collected.newClientNameDB_UserMap.insert_or_assign(key, user);
-        logMessage(kLogDebug, "Adding user %1 to newClientNameDB_UserMap for conflict detection",
-                   key);
+        queueAsNewcomer("Adding user %1 to newClientNameDB_UserMap for conflict detection");
         logMessage(kLogDebug,
                    "User %1 tried to log on, but a different user with the same name already "
                    "exists.",
@@ -94,6 +98,8 @@ bool ServerDBCache::registerLogon(DB_User& user, const QString& version,
             !m_written.needsInventoryClientClearSet.contains(client.ucg_id);
         m_clientVersions.try_emplace(client.ucg_id, parseVersion(version));
         m_collected.loginMap.insert_or_assign(key, user);
+        if (hasNoMachineId && !user.unique_machine_id.isEmpty())
+            m_collected.firstMachineIds.insert_or_assign(client.ucg_id, user.unique_machine_id);
     }
     logMessage(kLogDebug, "User %1 logged on with ID %2", user.name, user.ucg_id);
     return true;

@@ -16,6 +16,11 @@ std::shared_ptr<const gpb_server::Preferences> currentPreferences()
     return current;
 }
 
+QString groupText(bool isSet, quint64 group)
+{
+    return isSet ? QString::number(group) : QStringLiteral("disabled");
+}
+
 } // namespace
 
 std::shared_ptr<const gpb_server::Preferences> gPrefs()
@@ -35,4 +40,16 @@ void setPrefs(const gpb_server::Preferences& preferences)
     auto next = std::make_shared<const gpb_server::Preferences>(preferences);
     const std::lock_guard lock(preferencesMutex);
     current.swap(next);
+}
+
+QString desktopAutoAddText(const gpb_server::Preferences& preferences)
+{
+    return groupText(preferences.has_committed_auto_add_new_desktop_clients(),
+                     preferences.committed_auto_add_new_desktop_clients());
+}
+
+QString mobileAutoAddText(const gpb_server::Preferences& preferences)
+{
+    return groupText(preferences.has_committed_auto_add_new_mobile_clients(),
+                     preferences.committed_auto_add_new_mobile_clients());
 }

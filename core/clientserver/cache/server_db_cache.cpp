@@ -12,10 +12,23 @@ namespace {
 
 constexpr int kDefaultUpgradeErrorThreshold = 10;
 
-const DB_User* findClient(const CachedClients& clients, ucgid_t id)
+// Keeps the snapshot that `map` lies in alive.
+template <typename Owner, typename Map>
+std::shared_ptr<const typename Map::mapped_type> entryOf(const std::shared_ptr<Owner>& snapshot,
+                                                         const Map& map, ucgid_t id)
 {
-    const auto found = clients.records.find(id);
-    return found == clients.records.end() ? nullptr : &found->second;
+    const auto found = map.find(id);
+    if (found == map.end())
+        return nullptr;
+    return {snapshot, &found->second};
+}
+
+gpb_server::DjangoServerData addressOf(const gpb_server::DjangoServerData& server)
+{
+    gpb_server::DjangoServerData address;
+    address.set_host(server.host());
+    address.set_server_ssl_port(server.server_ssl_port());
+    return address;
 }
 
 bool takesNewName(const VersionInfo& version)
@@ -30,22 +43,32 @@ ServerDBCache& ServerDBCache::instance()
     return mainThreadSingleton<ServerDBCache>();
 }
 
+std::shared_ptr<const DB_User> ServerDBCache::findClient(ucgid_t id) const
+{
+    const auto clients = m_clients.get();
+    return entryOf(clients, clients->records, id);
+}
+
+std::shared_ptr<const ClientUpgradeInfo> ServerDBCache::findUpgradeInfo(ucgid_t id) const
+{
+    const auto upgrades = m_clientUpgrades.get();
+    return entryOf(upgrades, *upgrades, id);
+}
+
 bool ServerDBCache::isKnownClient(ucgid_t id) const
 {
-    return findClient(*m_clients.get(), id);
+    return findClient(id) != nullptr;
 }
 
 bool ServerDBCache::isClientLocked(ucgid_t id) const
 {
-    const auto clients = m_clients.get();
-    const DB_User* client = findClient(*clients, id);
+    const auto client = findClient(id);
     return client && client->status != 0;
 }
 
 ZTIClient::State ServerDBCache::getState(ucgid_t id) const
 {
-    const auto clients = m_clients.get();
-    if (const DB_User* client = findClient(*clients, id))
+    if (const auto client = findClient(id))
         return client->state;
     logMessage(kLogFatal, "[%1] Failed to get state for userID: %2, cached data is not consistent.",
                Q_FUNC_INFO, id);
@@ -64,8 +87,18 @@ ClientUpgradeInfo ServerDBCache::getCachedClientData(ucgid_t id) const
 
 std::optional<QString> ServerDBCache::machineIdOf(ucgid_t id) const
 {
-    const auto clients = m_clients.get();
-    const DB_User* client = findClient(*clients, id);
+    if (const auto client = findClient(id); !client || !client->unique_machine_id.isEmpty())
+        return client ? std::optional(client->unique_machine_id) : std::nullopt;
+    {
+        const std::lock_guard lock(m_cacheLock);
+        for (const Collected* logons : {&m_written, &m_collected}) {
+            if (const auto it = logons->firstMachineIds.find(id);
+                it != logons->firstMachineIds.end())
+                return it->second;
+        }
+    }
+    // A cycle may have brought it since the first look.
+    const auto client = findClient(id);
     return client ? std::optional(client->unique_machine_id) : std::nullopt;
 }
 
@@ -80,26 +113,47 @@ ServerDBCache::getKioskDownloadCounts() const
     return m_kioskDownloadCounts.get();
 }
 
-gpb_server::DjangoServerData ServerDBCache::getDjangoServerData() const
+gpb_server::DjangoServerData ServerDBCache::getDjangoServerData(bool withSecret) const
 {
-    return m_companionServers.get()->inventory;
+    const auto servers = m_companionServers.get();
+    return withSecret ? servers->inventory : addressOf(servers->inventory);
 }
 
-gpb_server::DjangoServerData ServerDBCache::getMdmServerData() const
+gpb_server::DjangoServerData ServerDBCache::getMdmServerData(bool withSecret) const
 {
-    return m_companionServers.get()->mdm;
+    const auto servers = m_companionServers.get();
+    return withSecret ? servers->mdm : addressOf(servers->mdm);
 }
 
-void ServerDBCache::addNewClient(const DB_User& user)
+bool ServerDBCache::addNewClient(const DB_User& user)
 {
     const std::lock_guard lock(m_cacheLock);
-    m_collected.newClientNameDB_UserMap.insert_or_assign(user.name, user);
+    return m_collected.newClientNameDB_UserMap.try_emplace(user.name, user).second;
+}
+
+void ServerDBCache::updateUserStatus(ucgid_t id, qint32 modelNumber, const QHostAddress& address)
+{
+    const ClientCheckIn checkIn{id, quint32(modelNumber), address.toIPv4Address()};
+    const std::lock_guard lock(m_cacheLock);
+    m_collected.userStatusMap.insert_or_assign(id, checkIn);
+}
+
+void ServerDBCache::updateFilesetStatus(ucgid_t id, gpb_client::FilesetStatus status)
+{
+    const std::lock_guard lock(m_cacheLock);
+    m_collected.statuses.updateFilesetStatus(id, std::move(status));
+}
+
+void ServerDBCache::replaceFilesetStatuses(ucgid_t id, ReportedStatuses statuses)
+{
+    ReportedStatuses earlier; // freed after the lock
+    const std::lock_guard lock(m_cacheLock);
+    earlier = m_collected.statuses.replaceFilesetStatuses(id, std::move(statuses));
 }
 
 void ServerDBCache::clearNeedsInventoryClient(ucgid_t id)
 {
-    const auto clients = m_clients.get();
-    const DB_User* client = findClient(*clients, id);
+    const auto client = findClient(id);
     if (!client || !client->needs_inventory_client)
         return;
     const std::lock_guard lock(m_cacheLock);
@@ -123,6 +177,12 @@ void ServerDBCache::enqueueTask(std::function<void()> task)
         QThreadPool::globalInstance()->start([this] { processTaskQueue(); });
 }
 
+bool ServerDBCache::waitForTasks(std::chrono::milliseconds longest)
+{
+    std::unique_lock lock(m_taskQueueMutex);
+    return m_tasksDone.wait_for(lock, longest, [this] { return m_taskQueueIdle; });
+}
+
 void ServerDBCache::processTaskQueue()
 {
     std::unique_lock lock(m_taskQueueMutex);
@@ -138,6 +198,7 @@ void ServerDBCache::processTaskQueue()
         lock.lock();
     }
     m_taskQueueIdle = true;
+    m_tasksDone.notify_all();
     lock.unlock();
     ZT::DatabaseMgr::releaseThreadConnection();
 }

@@ -3,21 +3,25 @@
 // half minute writes that to the database and reads everything else anew.
 //
 // Any thread may call. What is handed out as a pointer is a snapshot: it stays as it is while a
-// cycle puts a newer one into its place, and it is never null.
+// cycle puts a newer one into its place, and only `find…` gives null.
 #pragma once
 
 #include "admindb/clients/client_rows.h"
-#include "admindb/clients/client_upgrades.h"
+#include "admindb/clients/client_updates.h"
 #include "admindb/content/filesets.h"
 #include "clientserver/cache/certificate_owners.h"
 #include "clientserver/cache/cycle.h"
+#include "clientserver/cache/emm_devices.h"
+#include "clientserver/cache/status_writeback.h"
 #include "clientserver/request_sender.h"
+#include "clientserver/upgrade_batches.h"
 #include "runtime/snapshot.h"
 #include "runtime/version.h"
 
 #include <QElapsedTimer>
 #include <QObject>
 
+#include <condition_variable>
 #include <deque>
 
 #include "zephtor/zt_gpb/KioskProtocol.pb.h"
@@ -31,6 +35,10 @@ public:
     ServerDBCache() = default;
 
     // Clients
+
+    // Null when there is none.
+    std::shared_ptr<const DB_User> findClient(ucgid_t id) const;
+    std::shared_ptr<const ClientUpgradeInfo> findUpgradeInfo(ucgid_t id) const;
 
     bool isKnownClient(ucgid_t id) const;
     bool isClientLocked(ucgid_t id) const;
@@ -47,20 +55,29 @@ public:
     // the record with what is known of the client. False leaves the record as it is, except for the
     // state of an archived client. Throws WrongSender.
     bool registerLogon(DB_User& user, const QString& version, const RequestSender& sender);
-    // A device that waits for a place in the model.
-    void addNewClient(const DB_User& user);
+    // A device that waits for a place in the model. False when one of that name waits already.
+    bool addNewClient(const DB_User& user);
     // The inventory service has a record of the client now.
     void clearNeedsInventoryClient(ucgid_t id);
     // The client has been told its current name. Versions before 13.2.0 don't take it over.
     void queuePriorNameClear(ucgid_t id);
 
+    // Reports: each takes the place of the one before, and the next cycle writes the last.
+
+    void updateUserStatus(ucgid_t id, qint32 modelNumber, const QHostAddress& address);
+    void updateFilesetStatus(ucgid_t id, gpb_client::FilesetStatus status);
+    void replaceFilesetStatuses(ucgid_t id, ReportedStatuses statuses);
+
+    UpgradeBatches& upgradeBatches() { return m_upgradeBatches; }
+    EmmDevices& emmDevices() { return m_emmDevices; }
+
     // Sent to clients and boosters
 
     std::shared_ptr<const gpb_kiosk::KioskCategoryResponse> getKioskCategories() const;
     std::shared_ptr<const gpb_client::KioskFilesetInfoList> getKioskDownloadCounts() const;
-    // These hold the secret that opens the inventory service.
-    gpb_server::DjangoServerData getDjangoServerData() const;
-    gpb_server::DjangoServerData getMdmServerData() const;
+    // The secret opens the inventory service to whoever has it. Without it: host and port alone.
+    gpb_server::DjangoServerData getDjangoServerData(bool withSecret = true) const;
+    gpb_server::DjangoServerData getMdmServerData(bool withSecret = true) const;
     qint32 getModelNumber() const { return m_modelNumber; }
 
     // By id, as of the last published model.
@@ -69,6 +86,8 @@ public:
     {
         return m_revisionNames.get();
     }
+
+    std::shared_ptr<const StatusModel> statusModel() const { return m_statusModel.get(); }
 
     // Exchange with the database
 
@@ -95,6 +114,8 @@ public:
 
     // Runs tasks one after another on a thread of the pool.
     void enqueueTask(std::function<void()> task);
+    // False when some are still to be done after that time.
+    bool waitForTasks(std::chrono::milliseconds longest);
 
 signals:
     void newAutoUserCreated(const QString& device_id, ucgid_t ucgid);
@@ -106,6 +127,9 @@ private:
         std::unordered_map<QString, DB_User> newClientNameDB_UserMap;
         std::unordered_set<ucgid_t> needsInventoryClientClearSet;
         std::unordered_set<ucgid_t> priorNameClearSet;
+        std::unordered_map<ucgid_t, QString> firstMachineIds; // of clients that were added by hand
+        std::unordered_map<ucgid_t, ClientCheckIn> userStatusMap;
+        StatusReports statuses;
 
         void addOlder(Collected&& older);
     };
@@ -129,9 +153,11 @@ private:
     Snapshot<gpb_client::KioskFilesetInfoList> m_kioskDownloadCounts;
     Snapshot<NamesById> m_filesetNames;
     Snapshot<NamesById> m_revisionNames;
+    Snapshot<StatusModel> m_statusModel;
     Snapshot<CompanionServers> m_companionServers;
     std::atomic<qint32> m_modelNumber{0};
     std::atomic<bool> m_modelChanged{true};
+    UpgradeBatches m_upgradeBatches;
 
     // Held for moments: never while asking the database or anybody else.
     mutable std::mutex m_cacheLock;
@@ -143,10 +169,12 @@ private:
     QElapsedTimer m_lastSync;
     bool m_isModelServed = true; // false: a step has refused the one that was read last
     std::vector<CycleStep*> m_steps;
+    EmmDevices m_emmDevices{*this};
 
     std::mutex m_taskQueueMutex;
     std::deque<std::function<void()>> m_taskQueue;
     bool m_taskQueueIdle = true;
+    std::condition_variable m_tasksDone;
 };
 
 // Whether new devices of this platform join the model by themselves.

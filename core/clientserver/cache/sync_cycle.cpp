@@ -2,9 +2,11 @@
 #include "admindb/clients/items.h"
 #include "admindb/settings/kiosk.h"
 #include "admindb/settings/model_info.h"
+#include "clientserver/cache/enrolment.h"
+#include "clientserver/cache/refused_records.h"
 #include "clientserver/cache/server_db_cache.h"
-#include "runtime/db/attempt.h"
 #include "runtime/db/database_mgr.h"
+#include "runtime/db/query.h"
 
 #include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
 
@@ -31,58 +33,29 @@ void updateClients(const ZT::DatabaseConnectionPtr& connection, const char* assi
     query.exec();
 }
 
-// The rows that still belong to the client that logged on: since then it may have been removed, and
-// added again under another id.
-std::unordered_map<quint32, ucgid_t> currentRows(const ZT::DatabaseConnectionPtr& connection,
-                                                 const std::unordered_map<QString, DB_User>& logons)
-{
-    std::vector<quint32> ids;
-    ids.reserve(logons.size());
-    for (const auto& [name, user] : logons)
-        ids.push_back(user.id);
-    ZT::DatabaseQuery query(connection, "SELECT id, ucg_id FROM admin.user "
-                                        "WHERE new_user_flag = 0 AND id = ANY(?::bigint[])");
-    query.addBindValue(ZT::idArray(ids));
-    std::unordered_map<quint32, ucgid_t> rows;
-    while (query.next())
-        rows.emplace(query.valueUInt(0), query.valueULongLong(1));
-    return rows;
-}
-
 void writeLogons(const ZT::DatabaseConnectionPtr& connection,
                  const std::unordered_map<QString, DB_User>& logons)
 {
-    if (logons.empty())
-        return;
-    const auto rows = currentRows(connection, logons);
-    const auto write = [&](const DB_User& user) {
-        const auto row = rows.find(user.id);
-        if (row != rows.end() && row->second == user.ucg_id)
-            dbUserUpdateStatusForPrimaryKey(connection, user.id, true, user.ucg_id, user.ip_address,
-                                            user.platform, user.free_root_space, 0,
-                                            user.unique_machine_id);
-    };
-    const auto writeAll = [&] {
-        for (const auto& [name, user] : logons)
-            write(user);
-    };
-    if (ZT::attempt(connection, writeAll, "Writing the logons one by one, since not all pass: %1"))
-        return;
-    // What the database refuses it would refuse in every cycle, and everything else with it.
-    for (const auto& [name, user] : logons) {
-        if (connection->serverTransaction() == ZT::DatabaseConnection::ServerTransaction::None)
-            return; // lost: the next cycle has them all again
-        (void)ZT::attempt(
-            connection, [&] { write(user); }, "The logon of client %1 can't be written: %2",
-            user.ucg_id);
-    }
+    std::vector<const DB_User*> all;
+    all.reserve(logons.size());
+    for (const auto& [name, user] : logons)
+        all.push_back(&user);
+    writeAllButRefused<const DB_User*>(
+        connection, all, [&](auto users) { dbUsersUpdateLogons(connection, users); }, "logon",
+        &DB_User::ucg_id);
 }
 
-// Devices that want to become clients, or that bear another client's name. Nothing enrols them yet.
-void handleNewClients(const std::unordered_map<QString, DB_User>& devices)
+void writeCheckIns(const ZT::DatabaseConnectionPtr& connection,
+                   const std::unordered_map<ucgid_t, ClientCheckIn>& checkIns)
 {
-    if (!devices.empty())
-        logMessage(kLogInfo, "%1 devices that are no clients have tried to log on", devices.size());
+    std::vector<ClientCheckIn> all;
+    all.reserve(checkIns.size());
+    for (const auto& [id, checkIn] : checkIns)
+        all.push_back(checkIn);
+    std::ranges::sort(all, {}, &ClientCheckIn::ucgId);
+    writeAllButRefused<ClientCheckIn>(
+        connection, all, [&](auto some) { dbUsersTableUpdateClientModelNumber(connection, some); },
+        "model number", &ClientCheckIn::ucgId);
 }
 
 } // namespace
@@ -94,6 +67,9 @@ void ServerDBCache::Collected::addOlder(Collected&& older)
     newClientNameDB_UserMap.merge(older.newClientNameDB_UserMap);
     needsInventoryClientClearSet.merge(older.needsInventoryClientClearSet);
     priorNameClearSet.merge(older.priorNameClearSet);
+    firstMachineIds.merge(older.firstMachineIds);
+    userStatusMap.merge(older.userStatusMap);
+    statuses.addOlder(std::move(older.statuses));
 }
 
 Cycle ServerDBCache::syncData(bool mayWait)
@@ -108,6 +84,7 @@ Cycle ServerDBCache::syncData(bool mayWait)
     }
     logMessage(kLogTrace, "%1 lock obtained, running syncdata. (Flags=%2)", kSyncData, flags);
     m_lastSync.start();
+    m_emmDevices.noteCycle();
 
     // The number tells of a change as well: its notice may have got lost.
     const qint32 modelNumber = loadModelInfo();
@@ -116,6 +93,8 @@ Cycle ServerDBCache::syncData(bool mayWait)
         m_isModelServed = readModelData(connection, cycle);
     }
     m_clientUpgrades.set(dbClientUpgradeInfo(connection));
+    m_upgradeBatches.checkClientUpgradePause(*m_clientUpgrades.get(), clientUpgradeErrorThreshold(),
+                                             std::chrono::steady_clock::now());
     takeCollected(cycle);
     writeCollected(connection, cycle);
     readClients(connection, cycle);
@@ -136,6 +115,7 @@ bool ServerDBCache::readModelData(const ZT::DatabaseConnectionPtr& connection, C
     m_kioskCategories.set(loadKioskCategories());
     m_filesetNames.set(dbFilesetsGetNameHash(connection));
     m_revisionNames.set(dbFilesetsGetRevisionNameHash(connection));
+    m_statusModel.set(readStatusModel(connection));
     bool canBeServed = true;
     for (CycleStep* const step : m_steps)
         canBeServed &= step->readModel(connection, cycle);
@@ -165,15 +145,19 @@ void ServerDBCache::writeCollected(const ZT::DatabaseConnectionPtr& connection, 
         updateClients(connection, "prior_name = NULL", ids);
     }
     applyPreferencesFromDatabase(connection);
+    writeLogons(connection, m_written.loginMap);
     logMessage(kLogDebug,
-               "ServerDBCache::syncData() started, writing status data (model: %1, login: %2, new "
-               "users: %3)",
+               "ServerDBCache::syncData() started, writing status data (fullStatus: %1, "
+               "singleFilesetStatus: %2, userStatus: %3, model: %4, login: %5, new users: %6)",
+               m_written.statuses.fullStatusMap.size(),
+               m_written.statuses.singleFilesetStatusMap.size(), m_written.userStatusMap.size(),
                getModelNumber(), m_written.loginMap.size(),
                m_written.newClientNameDB_UserMap.size());
-    writeLogons(connection, m_written.loginMap);
     for (CycleStep* const step : m_steps)
         step->exchange(connection, cycle);
-    handleNewClients(m_written.newClientNameDB_UserMap);
+    writeFilesetStatuses(connection, m_written.statuses, *m_statusModel.get());
+    writeCheckIns(connection, m_written.userStatusMap);
+    handleNewClients(connection, m_written.newClientNameDB_UserMap, *this, cycle);
 }
 
 // After the commit: the transaction sees clients of its own making, whose ids may never exist.

@@ -39,14 +39,6 @@ DB_User reportedUser(const BoosterRequest& request, const gpb_client::Login& log
     return user;
 }
 
-gpb_server::DjangoServerData addressOf(const gpb_server::DjangoServerData& server)
-{
-    gpb_server::DjangoServerData address;
-    address.set_host(server.host());
-    address.set_server_ssl_port(server.server_ssl_port());
-    return address;
-}
-
 // The inventory service keeps what the device reports from now on under this record. Doesn't wait.
 void createInventoryClient(const DB_User& user)
 {
@@ -56,7 +48,7 @@ void createInventoryClient(const DB_User& user)
     ZTIClient client;
     client.setDeviceId(user.unique_machine_id);
     client.setZephtorId(qint64(id));
-    client.setEnrollmentState(ZTIClient::EnrollmentState::PreEnrolled);
+    client.setEnrollmentState(ZTIClient::EnrollmentState::Enrolled);
     ServerDBCache* const cache = &ServerDBCache::instance();
     InventoryClient::instance().postJsonWithCallback(
         fillText("client/update_or_create/?model_name=%1&ios_type=", ZTIClient::className()), cache,
@@ -102,11 +94,8 @@ bool ZTServerHandleLogon(const BoosterRequest& request, RequestChannel& channel)
     response.set_last_model_version(cache.getModelNumber());
     response.set_user_allowed(!accepted || user.status == 0);
     response.set_last_user_id(accepted ? user.ucg_id : 0);
-    // The secret opens the inventory service to whoever has it.
-    const auto inventory = cache.getDjangoServerData();
-    const auto mdm = cache.getMdmServerData();
-    *response.mutable_inventory_settings() = accepted ? inventory : addressOf(inventory);
-    *response.mutable_mdm_settings() = accepted ? mdm : addressOf(mdm);
+    *response.mutable_inventory_settings() = cache.getDjangoServerData(accepted);
+    *response.mutable_mdm_settings() = cache.getMdmServerData(accepted);
     response.set_user_archived(user.state == ZTIClient::State::Archived);
     response.set_state(ucgStateToDbValue(user.state));
     response.set_management_mode(ZTIClient::managementModeToInt(user.management_mode));

@@ -108,7 +108,8 @@ TEST_F(ClientRows, TakeWhatALogonReports)
     dbUserUpdateStatusForPrimaryKey(connection, 2, true, 999, QHostAddress(), 0, 5, 0, "M9");
     EXPECT_EQ(row(2), "102 0 W 0 0 f f") << "a report without a platform counts for nothing";
 
-    dbUsersTableUpdateClientModelNumber(connection, 102, 0xffffffff, QHostAddress("10.0.0.2"));
+    dbUsersTableUpdateClientModelNumber(connection,
+                                        std::array{ClientCheckIn{102, 0xffffffff, 0x0a000002}});
     EXPECT_EQ(database.read("SELECT model_version FROM admin.user WHERE id = 2"), "4294967295");
 }
 

@@ -1,0 +1,130 @@
+#include "clientserver/cache/status_writeback.h"
+
+#include "admindb/statuses/status_batch.h"
+#include "admindb/statuses/user_status.h"
+#include "clientserver/cache/refused_records.h"
+#include "runtime/names/object_types.h"
+
+namespace {
+
+// Their stored rows are in memory together.
+constexpr size_t kClientsAtOnce = 5000;
+
+// Sorted.
+std::vector<ucgid_t> clientsWithRow(const ZT::DatabaseConnectionPtr& connection,
+                                    const StatusReports& reports)
+{
+    std::vector<qint64> ids; // one beyond the column's range turns negative, and matches nothing
+    for (const auto* map : {&reports.fullStatusMap, &reports.singleFilesetStatusMap}) {
+        for (const auto& [client, statuses] : *map)
+            ids.push_back(qint64(client));
+    }
+    std::vector<ucgid_t> clients;
+    if (ids.empty())
+        return clients;
+    ZT::DatabaseQuery query(
+        connection,
+        "SELECT DISTINCT ucg_id FROM admin.user WHERE ucg_id = ANY(?::bigint[]) ORDER BY ucg_id");
+    query.addBindValue(ZT::idArray(ids));
+    while (query.next())
+        clients.push_back(query.valueULongLong(0));
+    return clients;
+}
+
+struct Report {
+    const ReportedStatuses& statuses;
+    bool isFull;
+};
+
+Report reportOf(const StatusReports& reports, ucgid_t client)
+{
+    if (const auto full = reports.fullStatusMap.find(client); full != reports.fullStatusMap.end())
+        return {full->second, true};
+    return {reports.singleFilesetStatusMap.at(client), false};
+}
+
+void logUnstorable(ucgid_t client, const ReportedStatuses& statuses)
+{
+    constexpr qsizetype kLongestText = 1000;
+    static LogThrottle throttle;
+    for (const auto& [revision, status] : statuses) {
+        if (!isStorable(status))
+            throttle.log(kLogFatal, "[%1]: invalid parameters, ignoring. (userID = %2, %3)",
+                         "syncToDB", client, status.ShortDebugString().substr(0, kLongestText));
+    }
+}
+
+StatusRecords recordsOf(const StatusesByRevision& stored)
+{
+    StatusRecords records;
+    records.reserve(stored.size());
+    for (const auto& [revision, row] : stored)
+        records.emplace(revision, StatusRecord{row.status(), row.status_from_user(),
+                                               row.fileset_info().fs_type() ==
+                                                   gpb_server::FilesetInfo::OS_UPDATE,
+                                               row.is_selected_by_default()});
+    return records;
+}
+
+void syncToDB(ucgid_t client, const StatusRecords& records, const IDSet& macOsUpdates,
+              StatusBatch& batch)
+{
+    for (const auto& [revision, record] : records) {
+        switch (record.action) {
+        case StatusRecord::Keep:
+            break;
+        case StatusRecord::Delete:
+            // An update that is installed disappears from the client's list.
+            if (record.status != kStatusFilesetInstalled || !macOsUpdates.contains(revision))
+                batch.remove(client, revision);
+            break;
+        case StatusRecord::Write:
+            if (record.statusFromUser != kStatusFilesetDeleted || macOsUpdates.contains(revision))
+                batch.write(client, *record.report, record.status, record.isSelectedByDefault);
+            break;
+        case StatusRecord::WriteStatus:
+            batch.changeStatus(client, revision, record.status);
+            break;
+        }
+    }
+}
+
+} // namespace
+
+StatusModel readStatusModel(const ZT::DatabaseConnectionPtr& connection)
+{
+    StatusModel model{dbFilesetsGetAllFilesetDependencies(connection), {}};
+    ZT::DatabaseQuery query(
+        connection, "SELECT id FROM admin.fileset_revision WHERE fileset_id = ANY(?::bigint[])");
+    query.addBindValue(ZT::idArray(dbGetMacOSUpdateFilesets(connection)));
+    while (query.next())
+        model.macOsUpdates.insert(query.valueUInt(0));
+    return model;
+}
+
+void writeFilesetStatuses(const ZT::DatabaseConnectionPtr& connection, const StatusReports& reports,
+                          const StatusModel& model)
+{
+    const std::vector<ucgid_t> all = clientsWithRow(connection, reports);
+    for (const ucgid_t client : all)
+        logUnstorable(client, reportOf(reports, client).statuses);
+
+    const auto write = [&](std::span<const ucgid_t> clients) {
+        StatusesByClient stored =
+            getAllFilesetsWithoutScripts(connection, {clients.begin(), clients.end()}, true);
+        StatusBatch batch;
+        for (const ucgid_t client : clients) {
+            const Report report = reportOf(reports, client);
+            StatusRecords records = recordsOf(stored[client]);
+            mergeFilesetStatuses(records, report.statuses, report.isFull);
+            markDependencyStatuses(records, model.dependencies);
+            syncToDB(client, records, model.macOsUpdates, batch);
+        }
+        batch.execute(connection);
+    };
+    for (std::span rest(all); !rest.empty();) {
+        const auto clients = rest.first(std::min(rest.size(), kClientsAtOnce));
+        writeAllButRefused(connection, clients, write, "fileset statuses", std::identity());
+        rest = rest.subspan(clients.size());
+    }
+}

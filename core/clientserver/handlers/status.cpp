@@ -1,0 +1,205 @@
+#include "clientserver/handlers/status.h"
+
+#include "clientserver/cache/server_db_cache.h"
+#include "clientserver/reinstall_files.h"
+#include "proto/messages.h"
+#include "rest/django_service.h"
+#include "runtime/log_throttle.h"
+
+namespace {
+
+constexpr quint64 kPacketsPerLogLine = 500;
+
+// A device that has wiped itself reports this as its last status.
+constexpr quint32 kWipeRevision = 66;
+constexpr int kWipeStatus = 666;
+
+constexpr quint32 kKindOfClient = 1; // with a revision: the status "idle"
+constexpr quint32 kReinstallMark = 0xFFFF;
+
+constexpr char kShortPayload[] = "less has arrived than was announced";
+
+LogThrottle throttle;
+
+enum class Standing : quint32 { CarryOn = 0, Stop = 1, Archived = 2 };
+
+struct StatusAnswer {
+    quint32 client = 0;
+    qint32 modelNumber = 0;
+    Standing standing = Standing::CarryOn;
+    QByteArray reinstallFile = {};
+    QByteArray settings = {};
+};
+
+bool writeAnswer(const BoosterRequest& request, RequestChannel& channel, const StatusAnswer& answer)
+{
+    ServerReply record;
+    record.words[1] = request.type;
+    record.words[2] = quint32(sizeof record + answer.reinstallFile.size());
+    record.words[4] = answer.client;
+    record.words[5] = quint32(answer.modelNumber);
+    record.words[6] = quint32(answer.standing);
+    record.words[8] = quint32(answer.settings.size());
+    QByteArray bytes;
+    QDataStream stream(&bytes, QIODevice::WriteOnly);
+    writeServerReply(stream, record);
+    return channel.write(bytes + answer.reinstallFile + answer.settings);
+}
+
+// Of a known client. Gives what is to go along with the answer.
+PendingReinstalls takeOldStatus(const BoosterRequest& request, const RequestChannel& channel)
+{
+    ServerDBCache& cache = ServerDBCache::instance();
+    const ucgid_t id = request.ucgId;
+    const quint32 kind = request.param1, revision = request.param2;
+    const quint32 value = request.param3, extra = request.param4;
+    if (revision != 0 && kind == kKindOfClient && extra == kReinstallMark) {
+        ZTServerReinstallFilesets(id, revision, value != 0, cache.statusModel()->dependencies);
+    } else if (revision != 0) {
+        gpb_client::FilesetStatus status;
+        status.set_fs_revision_id(revision);
+        status.set_status(qint32(kind));
+        status.set_percentage(qint32(value));
+        status.set_version(extra);
+        cache.updateFilesetStatus(id, std::move(status));
+    } else if (kind == kKindOfClient && value != 0) {
+        cache.updateUserStatus(id, qint32(value), channel.peerAddress());
+        return readReinstallList(id);
+    }
+    return {};
+}
+
+// The web application revokes the client's certificate for this.
+void takeWipeReport(const RequestSender& sender, ucgid_t id)
+{
+    if (isOwnClient(sender, id))
+        reportRemoteWipeExecuted(id);
+    else
+        throttle.log(kLogWarn,
+                     "Remote wipe reported for client %1 over an unverified connection; not "
+                     "revoking its certificate",
+                     id);
+}
+
+} // namespace
+
+void countStatusPackets(quint64 count)
+{
+    static std::atomic<quint64> received{0};
+    const quint64 total = received += count;
+    if (const quint64 beyond = total % kPacketsPerLogLine; beyond < count)
+        logMessage(kLogInfo, "received user status packets: %1", total - beyond);
+}
+
+bool ZTServerHandleOldStatus(const BoosterRequest& request, RequestChannel& channel)
+{
+    // As the log has always named it.
+    constexpr char kName[] =
+        "bool ZTServerHandleOldStatus(BoosterRequest&, T*) [with T = ZT::SslSocket]";
+    const ServerDBCache& cache = ServerDBCache::instance();
+    const ucgid_t id = request.ucgId;
+    const auto client = cache.findClient(id);
+    StatusAnswer answer{.modelNumber = cache.getModelNumber()};
+    PendingReinstalls reinstalls;
+    if (client) {
+        checkRequestUcgIdMatchesSignature(channel.sender(), id);
+        reinstalls = takeOldStatus(request, channel);
+        answer.client = request.ucgId;
+        answer.standing = client->status != 0 ? Standing::Stop : Standing::CarryOn;
+        answer.reinstallFile = reinstalls.file;
+    } else if (desktopAutoAddApplies(request.platform)) {
+        logMessage(kLogDebug,
+                   "[%1] User ID %2 not found, but auto-enroll is enabled. Forcing the user to "
+                   "re-login",
+                   kName, id);
+    } else {
+        logMessage(kLogDebug, "[%1] User ID %2 not found and no auto-enroll.", kName, id);
+        answer.standing = Standing::Stop;
+    }
+    answer.settings = serializeToByteArray(
+        cache.getDjangoServerData(client && client->state != ZTIClient::State::Archived));
+    countStatusPackets(1);
+
+    const bool isWritten = writeAnswer(request, channel, answer);
+    if (reinstalls.file.isEmpty())
+        return isWritten;
+    if (!isWritten) {
+        logMessage(kLogInfo, "failed to send re-install file to client: %1", id);
+        return false;
+    }
+    channel.whenAnswerHasLeft([id, chains = std::move(reinstalls.chains)] {
+        logMessage(kLogInfo, "send re-install file to client: %1", id);
+        removeDeliveredReinstalls(id, chains);
+    });
+    return true;
+}
+
+bool ZTServerHandleFilesetStatus(const BoosterRequest& request, RequestChannel& channel)
+{
+    const ucgid_t id = ucgid_t(request.param4) << 32 | request.ucgId;
+    const RequestSender sender = channel.sender();
+    checkRequestUcgIdMatchesSignature(sender, id);
+    const QByteArray payload = channel.read(request.param1);
+    const auto refuse = [&](const char* why) {
+        const QString address = channel.peerAddress().toString();
+        throttle.log(kLogFatal, "Illegal fileset status received from %1 (%2), error: %3", address,
+                     address.isEmpty() ? QStringLiteral("NATS socket") : sender.machineId, why);
+    };
+    if (payload.size() != request.param1) {
+        refuse(kShortPayload);
+        return false;
+    }
+
+    ServerDBCache& cache = ServerDBCache::instance();
+    const auto client = cache.findClient(id);
+    StatusAnswer answer{.modelNumber = cache.getModelNumber()};
+    if (client && client->state == ZTIClient::State::Archived)
+        answer.standing = Standing::Archived;
+    else if (client && client->status != 0)
+        answer.standing = Standing::Stop;
+
+    gpb_client::FilesetStatus status;
+    if (payload.isEmpty()) {
+        // The client only asks how it stands.
+    } else if (!client && !desktopAutoAddApplies(request.platform)) {
+        answer.standing = Standing::Stop;
+    } else if (!readProtobufFromByteArray(status, payload)) {
+        refuse("could not parse message");
+    } else {
+        if (status.fs_revision_id() == kWipeRevision && status.status() == kWipeStatus)
+            takeWipeReport(sender, id);
+        cache.updateFilesetStatus(id, std::move(status));
+    }
+    countStatusPackets(1);
+    return writeAnswer(request, channel, answer);
+}
+
+bool ZTServerHandleFullStatus(const BoosterRequest& request, RequestChannel& channel)
+{
+    const QByteArray payload = channel.read(request.param1);
+    if (payload.size() != request.param1) {
+        throttle.log(kLogFatal, "Illegal full status received from %1, error: %2",
+                     channel.peerAddress().toString(), kShortPayload);
+        return false;
+    }
+    gpb_client::FilesetStatusList list;
+    if (!readProtobufFromByteArray(list, payload)) {
+        throttle.log(kLogFatal, "Illegal full status received from %1, could not parse message",
+                     channel.peerAddress().toString());
+        return false;
+    }
+    const ucgid_t id = list.ucgid() ? list.ucgid() : request.ucgId;
+    checkRequestUcgIdMatchesSignature(channel.sender(), id);
+
+    ServerDBCache& cache = ServerDBCache::instance();
+    if (cache.isKnownClient(id) || desktopAutoAddApplies(request.platform)) {
+        ReportedStatuses statuses;
+        for (gpb_client::FilesetStatus& status : *list.mutable_filesetstatus()) {
+            const quint32 revision = status.fs_revision_id();
+            statuses.insert_or_assign(revision, std::move(status));
+        }
+        cache.replaceFilesetStatuses(id, std::move(statuses));
+        countStatusPackets(list.filesetstatus_size());
+    }
+    return writeAnswer(request, channel, {});
+}

@@ -1,0 +1,144 @@
+#include "clientserver/reinstall_files.h"
+
+#include "clientserver/request_channel.h"
+#include "filesets/store/fileset_paths.h"
+#include "messaging/message.h"
+#include "runtime/paths.h"
+#include "support/database.h"
+#include "support/own_folders.h"
+#include "support/tls_server.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace {
+
+using Chains = std::vector<ReinstallChain>;
+
+bool inOwnDataFolder()
+{
+    return inOwnFolders() && initServerPaths(defaultServerBasePath());
+}
+
+FilesetDependencyMap needs(const std::vector<std::pair<quint32, int>>& links)
+{
+    FilesetDependencyMap dependencies;
+    for (const auto& [fileset, needed] : links)
+        dependencies[fileset].append(FilesetDependencyRow{.resolvedRevisionId = needed});
+    return dependencies;
+}
+
+Chains waiting(ucgid_t client = 7)
+{
+    return readReinstallList(client).chains;
+}
+
+} // namespace
+
+TEST(ReinstallFiles, HoldOneChainForEachFileset)
+{
+    if (!inOwnDataFolder())
+        return;
+    writeReinstallFile(7, {7, 8, 12});
+    writeReinstallFile(7, {20});
+    const Chains delivered = waiting();
+    EXPECT_EQ(delivered, (Chains{{7, 8, 12}, {20}}));
+    writeReinstallFile(7, {9, 12});
+    const QByteArray file = readReinstallList(7).file;
+    EXPECT_EQ(file.mid(file.indexOf("<begin>")), QByteArray("<begin>\n"
+                                                            "<chainFsId-1><ASCII><2><20>\n"
+                                                            "<fsID-1><UINT32><2><20>\n"
+                                                            "<chainFsId-2><ASCII><4><9 12>\n"
+                                                            "<fsID-2><UINT32><1><9>\n"
+                                                            "<fsID-3><UINT32><2><12>\n"
+                                                            "<end>\n") +
+                                                     '\0');
+    removeDeliveredReinstalls(7, delivered);
+    EXPECT_EQ(waiting(), (Chains{{9, 12}})) << "it came meanwhile";
+    removeDeliveredReinstalls(7, waiting());
+    EXPECT_FALSE(QFile::exists(reinstallFolderPath(serverPaths().dataFolder, 7)));
+
+    {
+        std::vector<std::jthread> writers;
+        for (quint32 first = 100; first <= 400; first += 100)
+            writers.emplace_back([first] {
+                for (quint32 fileset = first; fileset < first + 20; ++fileset)
+                    writeReinstallFile(7, {fileset});
+            });
+    }
+    EXPECT_EQ(waiting().size(), 80u);
+}
+
+TEST(ReinstallFiles, ListDependenciesFirstAndEndEveryWalk)
+{
+    if (!inOwnDataFolder())
+        return;
+    ZTServerReinstallFilesets(7, 1, true, needs({{1, 2}, {1, 3}, {2, 4}, {3, 4}, {4, 1}}));
+    EXPECT_EQ(waiting(), (Chains{{4, 2, 4, 3, 1}}));
+
+    // Each level doubles the ways to the next.
+    std::vector<std::pair<quint32, int>> links;
+    for (int level = 10; level < 200; level += 2)
+        links.insert(links.end(), {{level, level + 2},
+                                   {level, level + 3},
+                                   {level + 1, level + 2},
+                                   {level + 1, level + 3}});
+    ZTServerReinstallFilesets(7, 10, true, needs(links));
+    ZTServerReinstallFilesets(7, 11, false, needs(links));
+    EXPECT_EQ(waiting(), (Chains{{4, 2, 4, 3, 1}, {11}}));
+}
+
+TEST(ReinstallFiles, TakeRequestsFromTheBus)
+{
+    if (!inOwnDataFolder())
+        return;
+    TestDatabase database;
+    database.run(
+        "INSERT INTO admin.fileset (id) VALUES (5), (7), (12);"
+        "INSERT INTO admin.fileset_revision (id, fileset_id, is_default) "
+        "SELECT id * 10, id, true FROM admin.fileset;"
+        "INSERT INTO admin.fileset_dependencies VALUES (120, 7, NULL, 0), (70, 5, NULL, 0);"
+        "INSERT INTO admin.user_status (user_id, fileset_revision_id, last_status) "
+        "VALUES (1, 70, 2), (1, 50, 99)");
+    reinstallFilesets({"", R"({"requests": [
+        {"client_id": 0, "fileset_id": 120}, {"client_id": 4, "fileset_id": 1e30}, 17,
+        {"client_id": 1, "fileset_id": 120, "reinstall_failed_dependencies": true,
+         "reinstall_dependencies": true},
+        {"client_id": 2, "fileset_id": 120, "reinstall_dependencies": true},
+        {"client_id": 3, "fileset_id": 120.5}]})",
+                       nullptr, 0});
+    EXPECT_EQ(waiting(1), (Chains{{50, 120}}));
+    EXPECT_EQ(waiting(2), (Chains{{50, 70, 120}}));
+    EXPECT_EQ(waiting(3), (Chains{{120}}));
+    EXPECT_TRUE(waiting(0).empty() && waiting(4).empty());
+}
+
+TEST(ReinstallFiles, AnAnswerHasLeftOnlyWhenThePeerTakesIt)
+{
+    constexpr qsizetype kMoreThanBuffersHold = 48 << 20;
+    std::atomic<int> written = 0, left = 0;
+    const TlsServer server([&](ZT::SslSocket*& socket) {
+        BoosterRequest request;
+        readBoosterRequest(*socket, request);
+        TlsChannel channel(*socket);
+        EXPECT_TRUE(channel.write(QByteArray(kMoreThanBuffersHold, 'x')));
+        channel.whenAnswerHasLeft([&] { ++left; });
+        ++written;
+        ZT::SslSocket::closeAndDeleteSocket(socket);
+    });
+    const int idle = openSockets();
+    {
+        TlsPeer impatient(server);
+        impatient.socket().setReadBufferSize(1024);
+        impatient.send(requestBytes("ZBHB"));
+        ASSERT_TRUE(waitFor([&] { return written == 1; }));
+    }
+    ASSERT_TRUE(waitFor([&] { return openSockets() == idle; }));
+    EXPECT_EQ(left, 0);
+
+    TlsPeer patient(server);
+    patient.send(requestBytes("ZBHB"));
+    EXPECT_EQ(patient.read(kMoreThanBuffersHold).size(), kMoreThanBuffersHold);
+    EXPECT_TRUE(waitFor([&] { return left == 1; }));
+}
