@@ -30,7 +30,10 @@ struct AbstractDatabaseQuery::Cell {
     const char* data = "";
     int size = 0;
 
-    bool isInteger() const { return type == Int4 || type == Int8 || type == Int2 || type == Oid; }
+    bool readsAsInteger() const
+    {
+        return type == Int4 || type == Int8 || type == Int2 || type == Oid || type == Null;
+    }
     qint64 integer() const
     {
         qint64 number = 0;
@@ -181,13 +184,13 @@ QVariant AbstractDatabaseQuery::value(int column) const
 qint64 AbstractDatabaseQuery::valueLongLong(int column) const
 {
     const Cell cell = this->cell(column);
-    return cell.isInteger() ? cell.integer() : value(column).toLongLong();
+    return cell.readsAsInteger() ? cell.integer() : value(column).toLongLong();
 }
 
 quint64 AbstractDatabaseQuery::valueULongLong(int column) const
 {
     const Cell cell = this->cell(column);
-    return cell.isInteger() ? quint64(cell.integer()) : value(column).toULongLong();
+    return cell.readsAsInteger() ? quint64(cell.integer()) : value(column).toULongLong();
 }
 
 double AbstractDatabaseQuery::valueDouble(int column) const
@@ -197,7 +200,8 @@ double AbstractDatabaseQuery::valueDouble(int column) const
 
 bool AbstractDatabaseQuery::valueBool(int column) const
 {
-    return value(column).toBool();
+    const Cell cell = this->cell(column);
+    return cell.type == Cell::Bool ? *cell.data == 't' : value(column).toBool();
 }
 
 QString AbstractDatabaseQuery::valueString(int column) const
