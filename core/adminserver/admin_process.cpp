@@ -8,6 +8,7 @@
 #include "adminserver/audit/audit_file.h"
 #include "adminserver/console_connection.h"
 #include "adminserver/notification_listeners.h"
+#include "adminserver/service_restarts.h"
 #include "adminserver/sessions.h"
 #include "adminserver/smart_groups.h"
 #include "clientserver/server_application.h"
@@ -115,6 +116,11 @@ bool adminProcessMain(ZTServerApplication& application, msg::nats::MessagingCont
     new MDMAuditLogReceiver(&application, &controller);
     msg::nats::subscribe(controller, {{}, {}, nats_subjects::kApiContentPackImported},
                          &AdminTimer::instance(), recordContentPackImport);
+    msg::nats::subscribe(controller, {{}, {}, nats_subjects::kServerRestartNats},
+                         &AdminTimer::instance(), [](const msg::Message&) {
+                             admin_threads::runOnceInBackground(QStringLiteral("restart NATS"),
+                                                                restartNats);
+                         });
     startSmartGroups(controller);
     initAdminSystemMetrics(connection);
     AdminTimer::instance().start();

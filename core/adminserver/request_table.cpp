@@ -22,7 +22,11 @@
 #include "adminserver/handlers/smart_groups.h"
 
 // … of the server itself
+#include "adminserver/handlers/client_status.h"
+#include "adminserver/handlers/kiosk.h"
+#include "adminserver/handlers/logs.h"
 #include "adminserver/handlers/preferences.h"
+#include "adminserver/handlers/services.h"
 #include "adminserver/handlers/status.h"
 
 #include <QCoreApplication>
@@ -81,11 +85,11 @@ constexpr AdminRequestKind kKinds[] = {
     {gpb_server::ZTS_ADMIN_SERVER_STATUS, "server status requested", {},
      kRead, {}, getServerStatus},
     {gpb_server::ZTS_ADMIN_GET_LOGFILE, "request the server's logfile", {},
-     kRead},
+     kRead, {}, getLogFile},
     {gpb_server::ZTS_ADMIN_GET_AUDIT_LOGFILE, nullptr, {},
-     kRead, kServerAuditing},
+     kRead, kServerAuditing, getAuditLogFile},
     {gpb_server::ZTS_ADMIN_GET_AUDIT_LOGFILE_DATES, nullptr, {},
-     kRead, kServerAuditing},
+     kRead, kServerAuditing, getAuditLogFileDates},
     {gpb_server::ZTS_NEW_AUTOADD_USERS, "create new users from auto add", {},
      kChange},
     {gpb_server::ZTS_NEW_USERS, "create new users from a list", {},
@@ -126,9 +130,9 @@ constexpr AdminRequestKind kKinds[] = {
     {gpb_server::ZTS_MERGE_AUTO_UPDATES_FROM_LDAP, "merge auto updates from LDAP", {},
      kRead},
     {gpb_server::ZTS_LIST_ALL_KIOSK_CATEGORIES, nullptr, {},
-     kRead},
+     kRead, {}, listAllKioskCategories},
     {gpb_server::ZTS_SET_KIOSK_CATEGORIES, "set kiosk categories", {},
-     kChange, kGeneralChangePreferences},
+     kChange, kGeneralChangePreferences, setKioskCategories},
     {gpb_server::ZTS_READ_SMART_FILTER, "read smart filter data",
      {.parent = item(1)},
      kChange, {}, getSmartFilter},
@@ -267,7 +271,7 @@ constexpr AdminRequestKind kKinds[] = {
     {gpb_server::ZTS_CONVERT_SG_TO_STANDARD, "convert smart group to standard group", {},
      kChange, kClientsModify, convertSmartGroupsToStandardGroups},
     {gpb_server::ZTS_RESTART_WEB_SERVICES, "restart MDM apache server", {},
-     kChange, kGeneralChangePreferences},
+     kChange, kGeneralChangePreferences, restartWebServicesLater},
     {gpb_server::ZTS_SERVER_LOCK_UNLOCK_CLIENT, "lock/unlock client", {},
      kChange, kClientsModify, lockUnlockClients},
     {gpb_server::ZTS_CLEAR_FILESET_STATUS_FOR_CLIENT_ID, "clear fileset status", {},
@@ -275,11 +279,11 @@ constexpr AdminRequestKind kKinds[] = {
     {gpb_server::ZTS_SERVER_GET_ALL_FILESET_CLIENT_STATS, "get fileset report", {},
      kNotAudited | kTranslated},
     {gpb_server::ZTS_SERVER_GET_ALL_CLIENT_STATS, "get all client statistics", {},
-     kForImagingUsers},
+     kForImagingUsers, {}, getAllClientStats},
     {gpb_server::ZTS_SERVER_GET_SHORT_USER_STATS, "get 'short' user stats from server", {},
-     kNotAudited},
+     kNotAudited, {}, getUserStats},
     {gpb_server::ZTS_SERVER_GET_USER_STATS, "get user stats from server", {},
-     kNotAudited},
+     kNotAudited, {}, getUserStats},
     {gpb_server::ZTS_SERVER_DEPLOYMENT_CREATED, nullptr, {},
      kChange},
     {gpb_server::ZTS_SERVER_DEPLOYMENT_MODIFIED, nullptr, {},
@@ -287,7 +291,7 @@ constexpr AdminRequestKind kKinds[] = {
     {gpb_server::ZTS_SERVER_DEPLOYMENTS_DELETED, nullptr, {},
      kChange},
     {gpb_server::ZTS_RESTART_GRAFANA_SERVICE, nullptr, {},
-     kChange, kGeneralChangePreferences},
+     kChange, kGeneralChangePreferences, restartGrafanaServiceLater},
     {gpb_server::ZTS_DELETE_FILESET_REVISION, nullptr,
      {.fileset = revision(1), .revision = revision(2)},
      kChange, kFilesetsModify, deleteFilesetRevision},

@@ -1,6 +1,7 @@
 #include "admindb/settings/kiosk.h"
 
 #include "admindb/settings/name_value_pair.h"
+#include "filesets/properties/kiosk_categories.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/db/query.h"
 #include "runtime/names/setting_keys.h"
@@ -38,6 +39,21 @@ gpb_kiosk::KioskCategoryResponse loadKioskCategories()
             return defaultCategories();
         },
         "Could not retrieve Kiosk category list from database, reason = %1");
+}
+
+bool storeKioskCategories(const ZT::DatabaseConnectionPtr& connection,
+                          const gpb_kiosk::KioskCategoryResponse& categories)
+{
+    if (!isValidKioskCategoryResponse(categories)) {
+        logMessage(kLogFatal,
+                   "Invalid Kiosk Category Response received! Not saving to database:\n%1",
+                   categories.DebugString());
+        return false;
+    }
+    DB_NameValuePair pair(setting_keys::kKioskCategoryKey);
+    pair.setValue(categories);
+    return ZT::logFailure([&] { return pair.upsert(connection); },
+                          "Could not retrieve Kiosk category list from database, reason = %1");
 }
 
 gpb_client::KioskFilesetInfoList

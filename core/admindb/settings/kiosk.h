@@ -9,6 +9,9 @@
 // The categories that an administrator has set up, or eight default ones. Uses the thread's
 // connection.
 gpb_kiosk::KioskCategoryResponse loadKioskCategories();
+// False, after a line in the log, for a list that is no tree.
+[[nodiscard]] bool storeKioskCategories(const ZT::DatabaseConnectionPtr& connection,
+                                        const gpb_kiosk::KioskCategoryResponse& categories);
 
 // How many clients have each revision installed from the kiosk.
 gpb_client::KioskFilesetInfoList

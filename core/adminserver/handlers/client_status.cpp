@@ -1,0 +1,136 @@
+#include "adminserver/handlers/client_status.h"
+
+#include "admindb/associations/associations.h"
+#include "admindb/clients/console_items.h"
+#include "admindb/clients/mobile_devices.h"
+#include "admindb/clients/user_names.h"
+#include "admindb/content/filesets.h"
+#include "admindb/content/mobile_profiles.h"
+#include "admindb/statuses/user_status.h"
+#include "filesets/properties/properties.h"
+
+#include <QCoreApplication>
+
+#include <algorithm>
+
+using gpb_server::FilesetInfo;
+using gpb_server::FilesetStatusData;
+
+namespace {
+
+struct MobilePayload {
+    quint32 subType;
+    FilesetInfo::Type type;
+    quint32 (*appKey)(const DB_FilesetRevision&) = nullptr; // in the web application
+};
+
+constexpr MobilePayload kMobilePayloads[] = {
+    {ItemType::ProfileFileset, FilesetInfo::PROFILE},
+    {ItemType::ITunesFileset, FilesetInfo::ITUNES_APP,
+     [](const DB_FilesetRevision& r) {
+         return fileset_properties::iosApplicationId(r.properties);
+     }},
+    {ItemType::IosEnterpriseFileset, FilesetInfo::ENTERPRISE_APP,
+     [](const DB_FilesetRevision& r) { return r.iosEnterpriseAppId; }},
+    {ItemType::IosHostedMediaFileset, FilesetInfo::HOSTED_MEDIA,
+     [](const DB_FilesetRevision& r) { return r.iosHostedMediaId; }},
+    {ItemType::IosUpdateFileset, FilesetInfo::OS_UPDATE},
+    {ItemType::MacOsMdmUpdateFileset, FilesetInfo::OS_UPDATE},
+    {ItemType::EmmPolicyFragmentFileset, FilesetInfo::POLICY_FRAGMENT},
+    {ItemType::PlayStoreFileset, FilesetInfo::PLAY_STORE_APP},
+    {ItemType::DdmConfigFileset, FilesetInfo::DDM_CONFIGURATION},
+};
+
+struct MasterImage {
+    quint32 id;
+    const char* name;
+    const char* logText;
+};
+
+constexpr MasterImage kMasterImages[] = {
+    {kMasterImageId, QT_TRANSLATE_NOOP("QObject", "Master image"),
+     "Client %1 has Master Image associated, assoc: %2"},
+    {kMasterCloudImageId, QT_TRANSLATE_NOOP("QObject", "Master Cloud image"),
+     "Client %1 has Master Cloud Image associated, assoc: %2"},
+};
+
+void fillFilesetInfo(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
+                     FilesetInfo& info)
+{
+    info.set_fileset_id(revisionId);
+    DB_Fileset fileset;
+    if (dbFilesetsGetItem(connection, dbFilesetGetFilesetIdByRevisionId(connection, revisionId),
+                          fileset, true) != 0)
+        return;
+    const DB_FilesetRevision* revision = fileset.revision(revisionId);
+    const auto* payload =
+        std::ranges::find(kMobilePayloads, fileset.subType, &MobilePayload::subType);
+    if (!revision || payload == std::end(kMobilePayloads))
+        return;
+    if (payload->type == FilesetInfo::PROFILE) {
+        MobileProfile profile;
+        if (!dbFilesetRevisionsGetMobileProfileIDAndData(connection, revisionId, profile))
+            return;
+        info.set_profile_id(profile.identifier.toStdString());
+    }
+    info.set_fs_type(payload->type);
+    if (payload->appKey)
+        info.set_app_pk(payload->appKey(*revision));
+}
+
+// What the client has reported, and the images that it is to become the master of.
+std::map<quint32, FilesetStatusData> filesetStatuses(const ZT::DatabaseConnectionPtr& connection,
+                                                     ucgid_t client)
+{
+    StatusesByRevision reported = selectUserScriptStatuses(connection, client);
+    std::map<quint32, FilesetStatusData> statuses(std::move_iterator(reported.begin()),
+                                                  std::move_iterator(reported.end()));
+    for (const MasterImage& image : kMasterImages) {
+        const quint32 association = dbAssociationsFindItemId(connection, client, image.id);
+        if (association == 0)
+            continue;
+        logMessage(kLogInfo, image.logText, client, association);
+        FilesetStatusData& status = statuses[image.id];
+        status.set_fs_revision_id(image.id);
+        status.set_name(QCoreApplication::translate("QObject", image.name).toStdString());
+        status.set_user_id(client);
+        status.set_status(kStatusFilesetAssociated);
+        status.set_version(1);
+        status.set_is_selected_by_default(true);
+    }
+    return statuses;
+}
+
+} // namespace
+
+void getAllClientStats(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
+{
+    gpb_server::UserStatusDataResponse response = dbUsersGetAllClientsStatus(connection);
+    const UserCache& enrolledAs = AuthUsernamesCache::instance();
+    const UserCache& directoryUsers = LDAPUsersCache::instance();
+    for (gpb_server::UserStatusData& status : *response.mutable_userstatus()) {
+        const QString device = QString::fromStdString(status.uniquemachineid());
+        status.set_authusername(enrolledAs.lookup(device).toStdString());
+        status.set_ldapuser(directoryUsers.lookup(device).toStdString());
+    }
+    request.setReplyMessage(response);
+}
+
+void getUserStats(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
+{
+    const ucgid_t client = request.request.datafield1();
+    gpb_server::UserStatusData answer;
+    const bool isMobile = bulkDBUsersTableGetUserStatus(connection, client, &answer) != 0;
+    if (isMobile && dbMobileUsersTableGetUserData(connection, client, answer) != 0)
+        return request.reply.set_result(admin_result::kIllegalRequest);
+
+    if (request.code() == gpb_server::ZTS_SERVER_GET_USER_STATS) {
+        for (auto& [revision, status] : filesetStatuses(connection, client)) {
+            if (isMobile)
+                fillFilesetInfo(connection, revision, *status.mutable_fileset_info());
+            *answer.add_filesetdata() = std::move(status);
+        }
+    }
+    request.reply.set_result(admin_result::kDone);
+    request.setReplyMessage(answer);
+}

@@ -1,0 +1,63 @@
+#include "adminserver/handlers/logs.h"
+
+#include "adminserver/file_excerpt.h"
+#include "runtime/paths.h"
+
+#include <QFileInfo>
+
+using namespace admin_result;
+
+namespace {
+
+template <typename Number>
+Number atMostLargest(quint64 field)
+{
+    return Number(std::min<quint64>(field, std::numeric_limits<Number>::max()));
+}
+
+void setDate(gpb_server::AuditFileData& file, int year, int month, int day)
+{
+    file.set_year(year);
+    file.set_month(month);
+    file.set_day(day);
+}
+
+} // namespace
+
+void getLogFile(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr&)
+{
+    const QString path =
+        request.request.datafield2() == 1 ? serverPaths().adminLog : serverPaths().serverLog;
+    gpb_server::PartialFileData tail;
+    if (QFileInfo(path).isFile())
+        tail = readFileTail(path, atMostLargest<qint64>(request.request.datafield1()));
+    if (tail.data().empty())
+        return request.reply.set_result(kIllegalRequest);
+    request.reply.set_result(kDone);
+    request.setReplyMessage(tail);
+}
+
+void getAuditLogFile(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr&)
+{
+    gpb_server::AuditFileData file;
+    setDate(file, atMostLargest<int>(request.request.datafield1()),
+            atMostLargest<int>(request.request.datafield2()),
+            atMostLargest<int>(request.request.datafield3()));
+    bool exists = false;
+    const QByteArray records = ZT::AuditFileWriter::instance().readAuditFile(
+        QDate(file.year(), file.month(), file.day()), &exists);
+    file.set_byte_size(records.size());
+    file.set_log_data(records.toStdString());
+    request.reply.set_result(exists ? kDone : kIllegalRequest);
+    request.setReplyMessage(file);
+}
+
+void getAuditLogFileDates(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr&)
+{
+    gpb_server::AuditFiles files;
+    for (const QDate& day : ZT::AuditFileWriter::instance().auditFileDates())
+        setDate(*files.add_audit_files(), day.year(), day.month(), day.day());
+    request.reply.set_result(kDone);
+    request.reply.set_datafield1(files.audit_files_size());
+    request.setReplyMessage(files);
+}
