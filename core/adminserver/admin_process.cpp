@@ -65,19 +65,15 @@ void checkAllSessions()
 void followSessions(msg::nats::MessagingController& controller)
 {
     const auto onNotice = [](const msg::Message& notice) {
-        authSessionNotificationHandler(
-            notice.subject, notice.data,
-            [](const QString& hash) {
-                admin_threads::runInBackground([hash] { refreshAdminRecord(hash); });
-            },
-            forceAdminLogoff);
+        authSessionNotificationHandler(notice.subject, notice.data, refreshAdminRecordSoon,
+                                       forceAdminLogoff);
     };
     for (const char* subject : {nats_subjects::kAuthUserLogin, nats_subjects::kAuthUserLogout})
         msg::nats::subscribe(controller, {{}, {}, subject}, &AdminTimer::instance(), onNotice);
     // Administrators were added, removed or changed, perhaps the one whose token is ours.
     msg::nats::subscribe(controller, {{}, {}, nats_subjects::kAuthUserChanged},
                          &AdminTimer::instance(), [](const msg::Message&) {
-                             admin_threads::runInBackground([] {
+                             admin_threads::runOnceInBackground(QStringLiteral("own token"), [] {
                                  renewOwnToken();
                                  checkAllSessions();
                              });
@@ -112,7 +108,7 @@ bool adminProcessMain(ZTServerApplication& application, msg::nats::MessagingCont
     QObject::connect(&ChangeDataManager::instance(), &ChangeDataManager::publishChangePackets,
                      &application, &ZTServerApplication::publishChangePackets);
     followSessions(controller);
-    new InventoryNotificationListener(connection, &application, &controller);
+    new InventoryNotificationListener(&application, &controller);
     new MDMAuditLogReceiver(&application, &controller);
     msg::nats::subscribe(controller, {{}, {}, nats_subjects::kApiContentPackImported},
                          &AdminTimer::instance(), recordContentPackImport);

@@ -8,6 +8,7 @@
 #include <QThreadPool>
 
 #include <atomic>
+#include <deque>
 #include <map>
 #include <mutex>
 
@@ -39,15 +40,20 @@ Pool& ownWork()
 
 std::atomic<bool> isStopped{false};
 
+void run(const std::function<void()>& work)
+{
+    try {
+        work();
+    } catch (const std::exception& error) {
+        logMessage(kLogFatal, "Exception on a thread of the admin server: %1", error.what());
+    }
+}
+
 void start(QThreadPool& pool, std::function<void()> work)
 {
     pool.start([work = std::move(work)] {
         reportStackOverflowsOfThisThread();
-        try {
-            work();
-        } catch (const std::exception& error) {
-            logMessage(kLogFatal, "Exception on a thread of the admin server: %1", error.what());
-        }
+        run(work);
         ZT::DatabaseMgr::releaseThreadConnection();
     });
 }
@@ -93,6 +99,25 @@ void runOnceInBackground(const QString& name, const std::function<void()>& work)
                 runOnceInBackground(name, work);
         });
         work();
+    });
+}
+
+void runInOrder(const QString& name, std::function<void()> work)
+{
+    static std::mutex mutex;
+    static std::map<QString, std::deque<std::function<void()>>> queues;
+    {
+        const std::lock_guard lock(mutex);
+        queues[name].push_back(std::move(work));
+    }
+    runOnceInBackground(name, [name] {
+        std::unique_lock lock(mutex);
+        const auto queue = std::exchange(queues[name], {});
+        lock.unlock();
+        for (const std::function<void()>& next : queue) {
+            if (!isStopped)
+                run(next);
+        }
     });
 }
 

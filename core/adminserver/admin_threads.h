@@ -17,6 +17,8 @@ void runInBackground(std::function<void()> work);
 // In the background as well, for work that is done once for all who have asked: a call while the
 // work waits for its thread adds nothing, one while it runs makes it run once more.
 void runOnceInBackground(const QString& name, const std::function<void()>& work);
+// In the background as well, after all that was given earlier under this name.
+void runInOrder(const QString& name, std::function<void()> work);
 
 // Forgets what hasn't begun yet, and takes nothing new but `lastWork`.
 void stop(std::function<void()> lastWork);

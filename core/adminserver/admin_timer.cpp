@@ -26,11 +26,10 @@ constexpr auto kWorkPeriod = 5s;
 constexpr auto kPingPeriod = 300s;
 
 std::atomic<bool> reloadRequested{false};
-std::atomic<bool> terminateRequested{false};
 
 void onTerminate(int)
 {
-    terminateRequested = true;
+    requestTermination();
     requestQuit();
 }
 
@@ -96,7 +95,7 @@ void AdminTimer::handleSignals()
         logMessage(kLogInfo, "received SIGHUP, will reload config");
         readServerPorts();
     }
-    if (terminateRequested)
+    if (isTerminationRequested())
         logMessage(kLogInfo, "admin received signal SIGTERM, shutting down");
     if (isQuitRequested()) {
         logMessage(kLogInfo, "ZT Admin Process: Quit Signal received...");

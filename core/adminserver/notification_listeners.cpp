@@ -1,10 +1,12 @@
 #include "adminserver/notification_listeners.h"
 
 #include "admindb/clients/items.h"
+#include "adminserver/admin_threads.h"
 #include "adminserver/audit/audit_file.h"
 #include "messaging/change_data_manager.h"
 #include "messaging/messaging_controller.h"
 #include "rest/json.h"
+#include "runtime/db/database_mgr.h"
 #include "runtime/log.h"
 #include "runtime/names/nats_subjects.h"
 #include "runtime/names/object_key.h"
@@ -107,25 +109,30 @@ MDMAuditLogReceiver::MDMAuditLogReceiver(QObject* parent, msg::MessagingControll
 void MDMAuditLogReceiver::writeToAuditFile(const msg::Message& message)
 {
     const QJsonObject body = jsonObjectFromBytes(message.data);
+    QHostAddress address(body["ip"].toString());
+    address.setScopeId({}); // any text at all, which would stand first in the line
     const AuditContext administrator{.userName = body["admin_name"].toString(),
-                                     .address = QHostAddress(body["ip"].toString()),
+                                     .address = address,
                                      .sessionKeyHash = body["admin_id"].toString()};
     ZT::AuditFileWriter::instance().writeRecord(administrator, body["message"].toString());
 }
 
 InventoryNotificationListener::InventoryNotificationListener(
-    ZT::DatabaseConnectionPtr connection, QObject* parent, msg::MessagingControllerBase* controller)
-    : QObject(parent), m_connection(std::move(connection))
+    QObject* parent, msg::MessagingControllerBase* controller)
+    : QObject(parent)
 {
     if (controller)
-        msg::nats::subscribe(
-            *controller, {{}, {}, nats_subjects::kChromebooksSync}, this,
-            [this](const msg::Message& message) { chromebooksSynchronized(message); });
+        msg::nats::subscribe(*controller, {{}, {}, nats_subjects::kChromebooksSync}, this,
+                             [](const msg::Message& message) {
+                                 admin_threads::runInOrder(message.subjectText(), [message] {
+                                     chromebooksSynchronized(message);
+                                 });
+                             });
 }
 
 void InventoryNotificationListener::chromebooksSynchronized(const msg::Message& message)
 {
-    constexpr const char* function = __PRETTY_FUNCTION__;
+    constexpr char function[] = "void InventoryNotificationListener::chromebooksSynchronized(const msg::Message&)";
     logMessage(kLogDebug, "[%1], Start.", function);
     const QJsonObject body = jsonObjectFromBytes(message.data);
     const std::vector<ucgid_t> added = idsOf(body["new"]);
@@ -135,7 +142,7 @@ void InventoryNotificationListener::chromebooksSynchronized(const msg::Message& 
     const std::unordered_set<ucgid_t> newIds(added.begin(), added.end());
     std::unordered_set<ucgid_t> ids = newIds;
     ids.insert(modified.begin(), modified.end());
-    const std::map<ucgid_t, Item> items = dbUserClientsGroupsData(m_connection, ids);
+    const std::map<ucgid_t, Item> items = dbUserClientsGroupsData(ZT::DatabaseMgr::getConnection(), ids);
 
     std::list<const Item*> units;
     std::vector<const Item*> newUsers;

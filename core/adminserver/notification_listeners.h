@@ -3,7 +3,6 @@
 #pragma once
 
 #include "messaging/message.h"
-#include "runtime/db/connection.h"
 
 namespace msg {
 class MessagingControllerBase;
@@ -20,14 +19,12 @@ private:
 
 // The web application brings users and organisational units of Chromebooks into the database by
 // itself, and reports which ("chromebooks.sync"). The other server processes and the consoles learn
-// of them as of any change that an administrator makes.
+// of them as of any change that an administrator makes. Reports are handled in their order, in the
+// background.
 class InventoryNotificationListener : public QObject {
 public:
-    InventoryNotificationListener(ZT::DatabaseConnectionPtr connection, QObject* parent,
-                                  msg::MessagingControllerBase* controller);
+    InventoryNotificationListener(QObject* parent, msg::MessagingControllerBase* controller);
 
-    void chromebooksSynchronized(const msg::Message& message);
-
-private:
-    const ZT::DatabaseConnectionPtr m_connection;
+    // Waits for the database.
+    static void chromebooksSynchronized(const msg::Message& message);
 };

@@ -1,6 +1,7 @@
 #include "adminserver/sessions.h"
 
 #include "admindb/settings/app_token.h"
+#include "adminserver/admin_threads.h"
 #include "adminserver/admin_timer.h"
 #include "adminserver/audit/audit_file.h"
 #include "messaging/change_data_manager.h"
@@ -13,8 +14,13 @@
 
 #include <map>
 #include <mutex>
+#include <set>
 
 namespace {
+
+// Of announced sessions. One that is left out enters with its console's logon.
+constexpr size_t kMaxAnnounced = 10'000;
+constexpr qsizetype kMaxHashLength = 256;
 
 class Question;
 
@@ -22,6 +28,7 @@ struct Registry {
     std::mutex mutex;
     std::map<QString, AdminRecord> records;
     std::multimap<QString, Question*> questions;
+    std::set<QString> announced; // and not asked about yet
 };
 
 Registry& registry()
@@ -172,10 +179,25 @@ bool validateAdminSession(const QString& sessionKey, const QHostAddress& address
            SessionState::Valid;
 }
 
-void refreshAdminRecord(const QString& sessionKeyHash)
+void refreshAdminRecordSoon(const QString& sessionKeyHash)
 {
-    AdminRecord record;
-    refresh(sessionKeyHash, true, {}, record);
+    {
+        const std::lock_guard lock(registry().mutex);
+        if (sessionKeyHash.size() > kMaxHashLength || registry().announced.size() >= kMaxAnnounced)
+            return;
+        registry().announced.insert(sessionKeyHash);
+    }
+    admin_threads::runOnceInBackground(QStringLiteral("announced sessions"), [] {
+        while (!isQuitRequested()) {
+            std::unique_lock lock(registry().mutex);
+            if (registry().announced.empty())
+                return;
+            const QString hash = registry().announced.extract(registry().announced.begin()).value();
+            lock.unlock();
+            AdminRecord record;
+            refresh(hash, true, {}, record);
+        }
+    });
 }
 
 bool refreshAdminRecords()

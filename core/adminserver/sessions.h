@@ -36,13 +36,15 @@ bool removeAdminRecord(const QString& sessionKeyHash);
 // Takes over what the auth service says of a session; hash and address stay.
 void loadAdminRecord(AdminRecord& record, const QVariantMap& answer);
 
+// A session that the service has announced. One background task asks about them, one after the
+// other: anybody on the message bus can announce as many as they like.
+void refreshAdminRecordSoon(const QString& sessionKeyHash);
+
 // These ask the auth service and wait for its answer: not for the main thread.
 
 // A console logs on. True when there is such a session; it is then known here, and in `record`.
 [[nodiscard]] bool validateAdminSession(const QString& sessionKey, const QHostAddress& address,
                                         AdminRecord& record);
-// A session that the service has announced.
-void refreshAdminRecord(const QString& sessionKeyHash);
 // All that are known here. One that the service refuses is logged off. False when it can't be
 // reached: then the others stay as they are.
 [[nodiscard]] bool refreshAdminRecords();

@@ -103,10 +103,10 @@ RevocationRefresh& judgeDevices(ZTServerApplication& application,
         }
     });
     msg::nats::subscribe(controller, {{}, {}, nats_subjects::kCrlChanged}, revocations,
-                         [revocations](const msg::Message&) { revocations->refresh(); });
+                         [revocations](const msg::Message&) { revocations->refresh(); }, Qt::DirectConnection);
     // Notices got lost while there was no connection.
     QObject::connect(&controller, &msg::nats::MessagingController::connected, revocations,
-                     &RevocationRefresh::refresh);
+                     &RevocationRefresh::refresh, Qt::DirectConnection);
     return *revocations;
 }
 
@@ -193,6 +193,20 @@ public:
     }
 };
 
+// Not by way of the main thread, which waits for the database at times.
+void pauseDuringModelUpdates(ZTServerApplication& application,
+                             msg::nats::MessagingController& controller)
+{
+    for (const bool pause : {true, false})
+        msg::nats::subscribe(
+            controller,
+            {{}, {}, pause ? nats_subjects::kServerUpdateModelStarted
+                           : nats_subjects::kServerUpdateModelFinished},
+            &application,
+            [pause](const msg::Message&) { ZT::SslServer::instance().pauseAccepting(pause); },
+            Qt::DirectConnection);
+}
+
 void subscribeServing(ZTServerApplication& application, msg::nats::MessagingController& controller,
                       SmartGroupService& smartGroups)
 {
@@ -201,10 +215,8 @@ void subscribeServing(ZTServerApplication& application, msg::nats::MessagingCont
     };
     serveBundleUploads(controller);
 
-    on(nats_subjects::kServerUpdateModelStarted,
-       [](const msg::Message&) { ZT::SslServer::instance().pauseAccepting(true); });
+    pauseDuringModelUpdates(application, controller);
     on(nats_subjects::kServerUpdateModelFinished, [](const msg::Message&) {
-        ZT::SslServer::instance().pauseAccepting(false);
         ServerDBCache::instance().markModelChanged();
     });
     on(nats_subjects::kServerMdmConfigChanged, [&smartGroups](const msg::Message&) {

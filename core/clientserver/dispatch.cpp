@@ -7,16 +7,16 @@
 #include "clientserver/handlers/status.h"
 #include "clientserver/handlers/tickle.h"
 #include "messaging/messaging_controller.h"
+#include "runtime/budget.h"
 #include "runtime/log_throttle.h"
 #include "runtime/metrics.h"
 #include "runtime/names/nats_subjects.h"
+#include "runtime/process/crash_handler.h"
 #include "runtime/quit_flag.h"
 #include "runtime/text/text_forms.h"
 #include "transport/worker_pool.h"
 
 #include <QThreadPool>
-
-#include <shared_mutex>
 
 namespace {
 
@@ -41,6 +41,12 @@ constexpr RequestHandler kHandlers[] = {
     {BR_GET_KIOSK_FILESET_INFO_LIST, ZTServerHandleKioskFilesetInfo},
     {BR_SERVER_SEND_SOFTWARE_UPDATE_LIST, ZTServerHandleSoftwareUpdateList},
 };
+
+// Requests from the message bus that wait or are being served
+constexpr int kBusThreads = 10;
+constexpr qint64 kMaxBusRequests = 8192;
+constexpr qint64 kMaxBusBytes = 64 << 20;
+constexpr qint64 kSmallBusRequest = 4 << 10;
 
 constexpr int kDownloadsPerLogLine = 500;
 constexpr qint64 kRateLogSeconds = 10;
@@ -109,41 +115,50 @@ Outcome guarded(const char* road, quint32 code, const Work& work)
 class ClientRequestService : public QObject {
 public:
     explicit ClientRequestService(msg::MessagingControllerBase& controller)
-        : m_subscription(
-              msg::makeSubscription({{}, {}, nats_subjects::kClientServerClientRequest})),
-          m_serving(std::make_shared<Serving>())
+        : m_controller(controller), m_subscription(msg::makeSubscription(
+                                        {{}, {}, nats_subjects::kClientServerClientRequest}))
     {
+        m_pool.setObjectName(QStringLiteral("client requests"));
+        m_pool.setMaxThreadCount(std::max(QThread::idealThreadCount(), kBusThreads));
         controller.addEncryptedSubject(nats_subjects::kClientServerClientRequest);
         // Not by way of the main thread, which waits for the database at times.
-        connect(
-            m_subscription.get(), &msg::Subscription::messageReceived, m_subscription.get(),
-            [&controller, serving = m_serving](const msg::Message& message) {
-                QThreadPool::globalInstance()->start([message, &controller, serving] {
-                    const std::shared_lock lock(serving->mutex);
-                    if (!serving->hasEnded)
-                        handleClientRequest(message, &controller);
-                });
-            },
-            Qt::DirectConnection);
+        connect(m_subscription.get(), &msg::Subscription::messageReceived, this,
+                &ClientRequestService::enqueue, Qt::DirectConnection);
         controller.subscribeTo(m_subscription.get());
     }
     ~ClientRequestService() override
     {
         m_subscription.reset();
-        m_serving->hasEnded = true;
-        const std::unique_lock lock(m_serving->mutex);
+        m_pool.clear();
     }
 
 private:
-    // Requests in progress hold the lock shared; those that still wait for a thread find that it is
-    // over. The pool has other work as well, which may wait for a service for a minute.
-    struct Serving {
-        std::shared_mutex mutex;
-        std::atomic<bool> hasEnded{false};
+    struct Waiting {
+        msg::Message message;
+        Budget::Share place;
+        Budget::Share bytes;
     };
 
+    void enqueue(const msg::Message& message)
+    {
+        const auto waiting = std::make_shared<Waiting>(message, m_places.take(1),
+                                                       m_bytes.take(message.memorySize()));
+        if (waiting->place && waiting->bytes)
+            return m_pool.start([this, waiting] {
+                reportStackOverflowsOfThisThread();
+                handleClientRequest(waiting->message, &m_controller);
+            });
+        m_refusals.log(kLogWarn, "Too many requests wait: refusing one of %1 bytes from client %2",
+                       message.data.size(), message.origin.id);
+        m_controller.replyUnavailable(message);
+    }
+
+    msg::MessagingControllerBase& m_controller;
+    Budget m_places{kMaxBusRequests};
+    Budget m_bytes{kMaxBusBytes, kSmallBusRequest};
+    LogThrottle m_refusals;
+    QThreadPool m_pool; // its end waits for the requests in progress
     std::unique_ptr<msg::Subscription> m_subscription;
-    const std::shared_ptr<Serving> m_serving;
 };
 
 void startDownload(const BoosterRequest& request, ZT::SslSocket* socket)

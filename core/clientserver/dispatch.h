@@ -11,9 +11,10 @@ class MessagingControllerBase;
 // closed, except in a session, or belongs to the worker that serves its download.
 void serverHandleRequest(ZT::SslSocket* socket);
 
-// Serves what devices ask over the message bus, on threads of the pool, until the returned object
-// is destroyed; its end waits for the requests in progress. From now on the controller's security
-// handler verifies whoever sends them.
+// Serves what devices ask over the message bus, on threads of its own, until the returned object
+// is destroyed; its end waits for the requests in progress. When too many or too large ones wait,
+// the answer is "Status" 503. From now on the controller's security handler verifies whoever sends
+// them.
 [[nodiscard]] std::unique_ptr<QObject>
 serveClientRequests(msg::MessagingControllerBase& controller);
 

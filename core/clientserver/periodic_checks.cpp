@@ -32,13 +32,12 @@ constexpr int kQuitExitCode = 100;
 constexpr std::chrono::seconds kLongestEnd{28};
 constexpr std::chrono::seconds kLongestWaitForTasks{10};
 
-std::atomic<bool> terminateRequested{false};
 std::atomic<bool> reloadRequested{false};
 sem_t endHasBegun;
 
 void onTerminate(int)
 {
-    terminateRequested = true;
+    requestTermination();
     sem_post(&endHasBegun);
 }
 void onReload(int)
@@ -119,11 +118,6 @@ void installClientServerSignalHandlers()
     installSignalHandler(SIGQUIT, onQuit);
 }
 
-bool isTerminationRequested()
-{
-    return terminateRequested;
-}
-
 void startQuitWatch(QObject* parent)
 {
     auto* const timer = new QTimer(parent);
@@ -147,7 +141,7 @@ PeriodicChecks::PeriodicChecks(QObject* parent, SmartGroupService& smartGroups)
 
 void PeriodicChecks::run()
 {
-    if (terminateRequested) {
+    if (isTerminationRequested()) {
         logMessage(kLogInfo, "server received signal SIGTERM, shutting down");
         return end();
     }

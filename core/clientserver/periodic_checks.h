@@ -32,7 +32,6 @@ private:
 // SIGINT and SIGTERM end the process in order, or within 30 s at the latest; SIGHUP reads the ports
 // again, SIGQUIT is left to the quit watch.
 void installClientServerSignalHandlers();
-bool isTerminationRequested();
 
 // Every second: once SIGQUIT has come, the process accepts nothing more and ends with 100.
 void startQuitWatch(QObject* parent);

@@ -3,13 +3,13 @@
 #include "runtime/db/database_mgr.h"
 #include "runtime/db/query.h"
 #include "runtime/log.h"
+#include "runtime/process/crash_handler.h"
 #include "transport/crypto/keys.h"
 #include "transport/crypto/payload_cipher.h"
 #include "transport/trust/certificates.h"
 
 #include <openssl/x509.h>
 
-#include <future>
 #include <thread>
 
 namespace msg {
@@ -20,8 +20,8 @@ using Clock = ClientCertificate::Clock;
 namespace {
 
 constexpr auto kRetryRow = 1min;
-constexpr auto kLongestWait = 2s;
-constexpr qsizetype kMaxUnknown = 1000;
+constexpr auto kReaderIdle = 5s; // then it ends, and its connection with it
+constexpr qsizetype kMaxSerials = 10'000; // that wait to be read, and that are known to be missing
 
 const char* const kValidCertificates =
     "SELECT zephtor_id, pem_data FROM ztauth_clientcertificate "
@@ -78,7 +78,7 @@ ClientCertificatePtr read(const QByteArray& pem, ucgid_t client, EVP_PKEY* serve
     }
     certificate->sharedSecret = agree(serverKey, key.get(), client);
     if (client == 0)
-        certificate->validUntil = Clock::now() + kRetryRow; // it may get its client any time
+        certificate->readAgainAt = Clock::now() + kRetryRow; // it may get its client any time
     return certificate;
 }
 
@@ -105,127 +105,151 @@ ClientCertificates::ClientCertificates(const QByteArray& serverKeyPem)
 
 ClientCertificatePtr ClientCertificates::find(qint64 serial)
 {
-    bool isStranger = false;
-    {
-        const std::shared_lock lock(m_mutex);
-        const auto known = m_items.constFind(serial);
-        if (known != m_items.constEnd() && ((*known)->validUntil == Clock::time_point::max() ||
-                                            Clock::now() < (*known)->validUntil))
-            return *known;
-        const auto unknown = m_unknown.constFind(serial);
-        if (unknown != m_unknown.constEnd() && Clock::now() < *unknown)
-            return nullptr;
-        isStranger = known == m_items.constEnd();
-    }
-    if (isStranger && !mayAskForStrangers())
+    std::shared_lock lock(m_mutex);
+    const ClientCertificatePtr known = m_items.value(serial);
+    lock.unlock();
+    if (!known || known->isDoubtful)
         return nullptr;
-    const ClientCertificatePtr certificate = readSoon(serial);
-    if (certificate)
-        logMessage(kLogInfo,
-                   "Messaging::ServerMessageSecurityHandler: loaded cert with serial %1 for ucgid "
-                   "%2 on demand (missed add-notification)",
-                   serial, certificate->owner.id);
-    return certificate;
+    if (known->readAgainAt != Clock::time_point::max() && known->readAgainAt <= Clock::now())
+        readSoon(serial);
+    return known;
+}
+
+bool ClientCertificates::needsLookUp(qint64 serial)
+{
+    const std::shared_lock lock(m_mutex);
+    if (const auto known = m_items.constFind(serial); known != m_items.constEnd())
+        return (*known)->isDoubtful;
+    return serial != 0 && m_unknown.value(serial) <= Clock::now();
+}
+
+bool ClientCertificates::lookUp(qint64 serial, qint64 bytes, std::function<void()> done)
+{
+    Waiting waiting{serial, m_places.take(1), m_bytes.take(bytes), std::move(done)};
+    if (!waiting.place || !waiting.bytes)
+        return false;
+    enqueue(std::move(waiting));
+    return true;
 }
 
 void ClientCertificates::onAdded(qint64 serial)
 {
-    // The notice can be here before the row.
-    if (const ClientCertificatePtr certificate = readRow(serial, false))
-        logMessage(kLogInfo,
-                   "Messaging::ServerMessageSecurityHandler: received cert with serial %1 for "
-                   "ucgid %2",
-                   serial, certificate->owner.id);
+    {
+        const std::unique_lock lock(m_mutex);
+        m_unknown.remove(serial);
+    }
+    readSoon(serial);
 }
 
 void ClientCertificates::onRevoked(qint64 serial)
 {
-    const std::unique_lock lock(m_mutex);
-    ++m_changes;
-    const auto known = m_items.find(serial);
-    if (known == m_items.end())
-        return;
-    // Not forgotten: a false notice would make a stranger of its device.
-    const auto doubtful = std::make_shared<ClientCertificate>(**known);
-    doubtful->validUntil = Clock::time_point::min();
-    *known = doubtful;
-}
-
-bool ClientCertificates::mayAskForStrangers()
-{
-    const std::unique_lock lock(m_mutex);
-    if (m_unknown.size() >= kMaxUnknown)
-        m_unknown.removeIf([now = Clock::now()](const auto& item) { return item.value() <= now; });
-    return m_unknown.size() < kMaxUnknown;
-}
-
-ClientCertificatePtr ClientCertificates::readSoon(qint64 serial)
-{
-    if (m_overdue > 0)
-        return nullptr;
-    enum State { Running, Done, Abandoned };
-    const auto state = std::make_shared<std::atomic<State>>(Running);
-    std::packaged_task<ClientCertificatePtr()> query([self = shared_from_this(), serial, state] {
-        const ClientCertificatePtr certificate = self->readRow(serial, true);
-        if (state->exchange(Done) == Abandoned)
-            --self->m_overdue;
-        return certificate;
-    });
-    std::future<ClientCertificatePtr> result = query.get_future();
-    std::thread(std::move(query)).detach();
-    if (result.wait_for(kLongestWait) == std::future_status::ready)
-        return result.get();
-    ++m_overdue;
-    if (state->exchange(Abandoned) != Done)
-        return nullptr;
-    --m_overdue;
-    return result.get();
-}
-
-ClientCertificatePtr ClientCertificates::readRow(qint64 serial, bool rememberMissing)
-{
-    if (serial == 0)
-        return nullptr;
-    std::unique_lock lock(m_mutex);
-    if (!rememberMissing) {
-        m_unknown.remove(serial);
-        ++m_changes; // a query that is under way for a request may have come before the row
+    {
+        const std::unique_lock lock(m_mutex);
+        // Not forgotten: a false notice would make a stranger of its device.
+        if (const auto known = m_items.find(serial); known != m_items.end()) {
+            const auto doubtful = std::make_shared<ClientCertificate>(**known);
+            doubtful->isDoubtful = true;
+            *known = doubtful;
+        }
     }
-    const quint64 changes = m_changes;
+    readSoon(serial); // also an unknown one: a query that is under way may be about to bring it
+}
+
+void ClientCertificates::enqueue(Waiting waiting)
+{
+    const std::lock_guard lock(m_queueMutex);
+    const qint64 serial = waiting.serial;
+    if (waiting.done)
+        m_waiting.push_back(std::move(waiting));
+    else if (m_wanted.size() >= kMaxSerials)
+        return; // its device's next request asks for it
+    m_wanted.insert(serial);
+    m_wakeReader.notify_one();
+    if (m_hasReader)
+        return;
+    // Nobody waits for its end: the database may never answer.
+    std::thread([self = shared_from_this()] { self->runReader(); }).detach();
+    m_hasReader = true;
+}
+
+void ClientCertificates::runReader()
+{
+    reportStackOverflowsOfThisThread();
+    std::unique_lock lock(m_queueMutex);
+    while (m_wakeReader.wait_for(lock, kReaderIdle, [this] { return !m_wanted.isEmpty(); })) {
+        const QSet<qint64> serials = std::exchange(m_wanted, {});
+        std::vector<Waiting> served = std::exchange(m_waiting, {});
+        lock.unlock();
+        readRows(serials, served);
+        for (const Waiting& waiting : served)
+            waiting.done();
+        served.clear();
+        lock.lock();
+    }
+    m_hasReader = false;
+}
+
+void ClientCertificates::readRows(const QSet<qint64>& serials, const std::vector<Waiting>& waiting)
+{
+    QStringList numbers;
+    for (const qint64 serial : serials)
+        numbers.append(QString::number(serial));
+    std::unique_lock lock(m_mutex);
     const std::shared_ptr<EVP_PKEY> serverKey = m_serverKey;
     lock.unlock();
 
-    ClientCertificatePtr certificate;
+    Items found;
     try {
-        // A connection of its own: the message bus calls on threads that come and go.
-        ZT::DatabaseQuery row(ZT::DatabaseMgr::createConnection(ZT::databaseMgrClassName(), true),
-                              QLatin1String(kValidCertificates) +
-                                  QLatin1String(" AND ztauth_clientcertificate.serial_number = ?"));
-        row.bindValues(serial);
-        if (row.next())
-            certificate = read(row.valueByteArray(1), row.valueULongLong(0), serverKey.get());
-        if (certificate && certificate->owner.serial != serial)
-            certificate = nullptr;
+        ZT::DatabaseQuery rows(
+            ZT::DatabaseMgr::getConnection(),
+            QLatin1String(kValidCertificates) +
+                QLatin1String(" AND ztauth_clientcertificate.serial_number = ANY(?::numeric[])"));
+        rows.addBindValue(ZT::textArray(numbers));
+        while (rows.next()) {
+            if (const auto certificate =
+                    read(rows.valueByteArray(1), rows.valueULongLong(0), serverKey.get()))
+                found.insert(certificate->owner.serial, certificate);
+        }
     } catch (const std::exception& error) {
         logMessage(kLogFatal,
                    "Messaging::ServerMessageSecurityHandler: on-demand load of certificate with "
                    "serial %1 failed: %2",
-                   serial, error.what());
-        return nullptr;
+                   numbers.first(), error.what());
+        return;
     }
+    // A notice can be here before its row: only what a request has asked for counts as missing.
+    QSet<qint64> requested;
+    for (const Waiting& one : waiting)
+        requested.insert(one.serial);
 
     lock.lock();
-    if (m_changes != changes)
-        return certificate; // it may have been revoked since we looked
-    if (certificate) {
-        m_items.insert(serial, certificate);
-        m_unknown.remove(serial);
-        return certificate;
+    if (serverKey != m_serverKey) {
+        lock.unlock();
+        return readRows(serials, waiting); // the secrets are the old key's
     }
-    m_items.remove(serial);
-    if (rememberMissing)
-        m_unknown.insert(serial, Clock::now() + kRetryRow);
-    return nullptr;
+    if (m_unknown.size() >= kMaxSerials)
+        m_unknown.clear();
+    std::vector<Sender> added;
+    for (const qint64 serial : serials) {
+        if (const ClientCertificatePtr certificate = found.value(serial)) {
+            if (!std::exchange(m_items[serial], certificate))
+                added.push_back(certificate->owner);
+            m_unknown.remove(serial);
+            continue;
+        }
+        m_items.remove(serial);
+        if (requested.contains(serial))
+            m_unknown.insert(serial, Clock::now() + kRetryRow);
+    }
+    lock.unlock();
+    for (const Sender& owner : added)
+        logMessage(kLogInfo,
+                   requested.contains(owner.serial)
+                       ? "Messaging::ServerMessageSecurityHandler: loaded cert with serial %1 for "
+                         "ucgid %2 on demand (missed add-notification)"
+                       : "Messaging::ServerMessageSecurityHandler: received cert with serial %1 "
+                         "for ucgid %2",
+                   owner.serial, owner.id);
 }
 
 void ClientCertificates::setServerKey(const QByteArray& pem)
@@ -248,7 +272,6 @@ void ClientCertificates::setServerKey(const QByteArray& pem)
     lock.lock();
     m_serverKeyPem = pem;
     m_serverKey = key;
-    ++m_changes;
     // What came or went meanwhile is read when it is asked for.
     m_items.removeIf([&](const auto& item) { return old.value(item.key()) != item.value(); });
     for (auto item = m_items.begin(); item != m_items.end(); ++item)

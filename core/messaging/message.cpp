@@ -3,7 +3,11 @@
 #include "messaging/nats_handles.h"
 #include "runtime/log.h"
 
+#include <span>
+
 namespace msg {
+
+constexpr qint64 kHeaderOverhead = 64; // the library's bookkeeping for one value
 
 QByteArray Message::header(const char* name) const
 {
@@ -22,6 +26,27 @@ void Message::setHeader(const char* name, const QByteArray& value)
 QByteArray Message::replySubject() const
 {
     return natsMessage ? QByteArray(natsMsg_GetReply(natsMessage.get())) : QByteArray();
+}
+
+qint64 Message::memorySize() const
+{
+    qint64 size = subject.size() + data.size();
+    if (!natsMessage)
+        return size;
+    size += natsMsg_GetDataLength(natsMessage.get());
+    const char** names = nullptr;
+    int nameCount = 0;
+    natsMsgHeader_Keys(natsMessage.get(), &names, &nameCount);
+    for (const char* name : std::span(names, size_t(nameCount))) {
+        const char** values = nullptr;
+        int valueCount = 0;
+        natsMsgHeader_Values(natsMessage.get(), name, &values, &valueCount);
+        for (const char* value : std::span(values, size_t(valueCount)))
+            size += qint64(qstrlen(name) + qstrlen(value)) + kHeaderOverhead;
+        free(values);
+    }
+    free(names);
+    return size;
 }
 
 Message Message::fromStreamDelivery(natsMsg* borrowed)

@@ -44,6 +44,8 @@ struct Message {
     QByteArray header(const char* name) const;
     void setHeader(const char* name, const QByteArray& value);
     QByteArray replySubject() const;
+    // What it costs to keep it, with the library's copy and its headers.
+    qint64 memorySize() const;
 
     static Message fromNatsMsg(natsMsg* owned);           // takes the message over
     static Message fromStreamDelivery(natsMsg* borrowed); // copies subject and data

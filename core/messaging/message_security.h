@@ -4,6 +4,7 @@
 
 #include "messaging/message.h"
 
+#include <functional>
 #include <stdexcept>
 
 namespace msg {
@@ -32,6 +33,12 @@ public:
 class ServerMessageSecurityHandlerBase {
 public:
     virtual ~ServerMessageSecurityHandlerBase() = default;
+    // True when the request's sender has to be looked up first: `ready` is then called on another
+    // thread, whatever was found. Neither this nor verifyRequest waits.
+    virtual bool postpone(const Message& /*request*/, std::function<void()> /*ready*/)
+    {
+        return false;
+    }
     // The verified or decrypted request, with its origin set.
     virtual Message verifyRequest(const Message& request) = 0;
     // The reply, addressed to the request's reply subject.

@@ -51,7 +51,7 @@ struct MessagingController::Private {
                              [&self] { emit self.statusChanged(NATS_CONN_STATUS_DISCONNECTED); },
                              [this] { subscriptions.retryFailed(); }})),
           subscriptions(
-              intervals.consumerAckWait, [this](const Message& m) { return prepareIncoming(m); },
+              intervals.consumerAckWait, std::bind_front(&Private::prepareIncoming, this),
               [this] { connection->noteMessage(); }, [this] { return connection->session(); }),
           publisher(*connection, intervals)
     {}
@@ -62,7 +62,7 @@ struct MessagingController::Private {
         return {QByteArray::fromStdString(configuration.client_private_key()), serverSecurity};
     }
 
-    Message prepareIncoming(const Message& message)
+    std::optional<Message> prepareIncoming(const Message& message, std::function<void()> again)
     {
         std::shared_ptr<ServerMessageSecurityHandlerBase> server;
         std::shared_ptr<ClientMessageSecurityHandlerBase> device;
@@ -77,6 +77,8 @@ struct MessagingController::Private {
         }
         if (device)
             return device->decryptRequest(message);
+        if (server && again && server->postpone(message, std::move(again)))
+            return std::nullopt;
         if (server)
             return server->verifyRequest(message);
         throw std::logic_error(
@@ -308,10 +310,10 @@ void MessagingController::addEncryptedSubject(const QByteArray& pattern)
 }
 
 Subscription* subscribe(MessagingControllerBase& controller, const Subject& subject,
-                        QObject* context, std::function<void(const Message&)> handler)
+                        QObject* context, std::function<void(const Message&)> handler, Qt::ConnectionType type)
 {
     Subscription* const subscription = makeSubscription(subject).release();
-    QObject::connect(subscription, &Subscription::messageReceived, context, std::move(handler));
+    QObject::connect(subscription, &Subscription::messageReceived, context, std::move(handler), type);
     subscription->moveToThread(context->thread());
     QMetaObject::invokeMethod(context, [=] { subscription->setParent(context); });
     controller.subscribeTo(subscription);

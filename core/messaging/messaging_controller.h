@@ -104,8 +104,11 @@ private:
 };
 
 // Makes a subscription whose messages `handler` receives on the thread of `context`, which owns it.
+// With Qt::DirectConnection it receives them on the library's thread, whatever that of `context` is
+// waiting for.
 Subscription* subscribe(MessagingControllerBase& controller, const Subject& subject,
-                        QObject* context, std::function<void(const Message&)> handler);
+                        QObject* context, std::function<void(const Message&)> handler,
+                        Qt::ConnectionType type = Qt::AutoConnection);
 
 // What everybody may know of the bus: the servers that the settings name, their CA and the name in
 // their certificate.

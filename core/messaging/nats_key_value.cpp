@@ -30,13 +30,9 @@ QByteArray valueOf(kvEntry* entry)
 
 } // namespace
 
-Bucket::Open Bucket::open()
+Bucket::Open Bucket::open() const
 {
     const SessionPtr session = m_connection->session();
-    const std::lock_guard lock(m_mutex);
-    if (session && m_open.session == session)
-        return m_open;
-    m_open = {};
     const QByteArray name = m_name.toUtf8();
     kvStore* store = nullptr;
     natsStatus status = NATS_CONNECTION_DISCONNECTED;
@@ -57,8 +53,7 @@ Bucket::Open Bucket::open()
     if (status != NATS_OK)
         throw failure("KeyValueReader could not connect to the key/value store %1: %2", m_name,
                       natsText(status));
-    m_open = {session, {store, kvStore_Destroy}};
-    return m_open;
+    return {session, {store, kvStore_Destroy}};
 }
 
 KeyValueWriter::KeyValueWriter(std::shared_ptr<const Connection> connection, const QString& bucket)

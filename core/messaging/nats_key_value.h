@@ -7,7 +7,8 @@
 
 namespace msg::nats {
 
-// The bucket on the current connection; opened again when that has changed.
+// The bucket on the current connection. Opened for each use: whoever keeps it open keeps a
+// connection that has been replaced.
 class Bucket {
 public:
     enum class IfMissing { Create, Fail };
@@ -20,7 +21,7 @@ public:
         SessionPtr session; // the store needs its connection
         std::shared_ptr<kvStore> store;
     };
-    Open open(); // throws std::logic_error
+    Open open() const; // throws std::logic_error
     SessionPtr session() const { return m_connection->session(); }
     const QString& name() const { return m_name; }
 
@@ -28,8 +29,6 @@ private:
     const std::shared_ptr<const Connection> m_connection;
     const QString m_name;
     const IfMissing m_ifMissing;
-    std::mutex m_mutex;
-    Open m_open;
 };
 
 class KeyValueWriter : public KeyValueWriterBase {

@@ -62,7 +62,7 @@ void onCertificatesRevoked(ClientCertificates& certificates, const Message& mess
         certificates.onRevoked(serial.toInteger());
 }
 
-// Handled at once, on the thread that delivers: the main thread never waits for the row.
+// Handled at once, on the thread that delivers: the main thread may be waiting for the database.
 std::unique_ptr<Subscription> listen(MessagingController& controller, const char* subject,
                                      const std::shared_ptr<ClientCertificates>& certificates,
                                      void (*handle)(ClientCertificates&, const Message&))
@@ -100,6 +100,17 @@ ClientCertificatePtr ServerMessageSecurityHandler::certificateOf(const Message& 
     return certificate;
 }
 
+bool ServerMessageSecurityHandler::postpone(const Message& request, std::function<void()> ready)
+{
+    const qint64 serial = originSerialNumber(request);
+    if (!m_certificates->needsLookUp(serial) || isSerialRevoked(serial))
+        return false;
+    if (!m_certificates->lookUp(serial, request.memorySize(), std::move(ready)))
+        throw failure("NATS request: too many wait for their certificate, refusing serial number %1",
+                      serial);
+    return true;
+}
+
 Message ServerMessageSecurityHandler::verifyRequest(const Message& request)
 {
     const qint64 serial = originSerialNumber(request);
@@ -111,6 +122,9 @@ Message ServerMessageSecurityHandler::verifyRequest(const Message& request)
     Message verified = request;
     verified.origin = certificate->owner;
     if (!request.header(kRequestIv).isNull() && !request.header(kAuthTag).isNull()) {
+        // Whoever has captured a request could send it again and read the answer in clear.
+        if (request.header(kReplyIv).isNull())
+            throw failure("NATS request with serial %1 is encrypted but has no Reply-IV", serial);
         try {
             verified.data =
                 decryptForNats(request.data, certificate->sharedSecret,

@@ -19,6 +19,7 @@ public:
     // Reads all certificates from the database, whose exceptions pass. The key is the controller's.
     explicit ServerMessageSecurityHandler(MessagingController* controller);
 
+    bool postpone(const Message& request, std::function<void()> ready) override;
     Message verifyRequest(const Message& request) override;
     Message encryptReply(const Message& request, const QByteArray& payload) override;
     void setPrivateKey(const QByteArray& pem) override;

@@ -1,7 +1,7 @@
 #include "messaging/subscriptions.h"
 
 #include "messaging/message_security.h"
-#include "runtime/log.h"
+#include "runtime/log_throttle.h"
 
 #include <shared_mutex>
 
@@ -113,7 +113,7 @@ struct Subscriptions::Shared {
     std::vector<RegistrationPtr> registrations;
 };
 
-struct Subscriptions::Registration {
+struct Subscriptions::Registration : std::enable_shared_from_this<Registration> {
     Registration(const std::shared_ptr<Shared>& shared, Subscription* target)
         : shared(shared), subject(target->subject()), target(target)
     {}
@@ -172,47 +172,61 @@ struct Subscriptions::Registration {
         next.end();
     }
 
-    void deliver(natsMsg* message);
-
-    // Otherwise the library would acknowledge what nobody has seen, and the stream's consumer never
-    // get it again.
-    void refuse(natsMsg* message) const
-    {
-        if (!subject.stream.isEmpty())
-            natsMsg_Nak(message, nullptr);
-    }
+    void receive(natsMsg* library);
+    // False when there is nobody left to take it.
+    bool deliver(const Message& message, std::function<void()> again);
 };
 
-void Subscriptions::Registration::deliver(natsMsg* library)
+void Subscriptions::Registration::receive(natsMsg* library)
 {
-    // Messages of a stream are acknowledged and freed by the library when we return.
-    const Message message = subject.stream.isEmpty() ? Message::fromNatsMsg(library)
-                                                     : Message::fromStreamDelivery(library);
+    if (!subject.stream.isEmpty()) {
+        // The library acknowledges and frees it when we return, also if nobody has seen it.
+        if (!deliver(Message::fromStreamDelivery(library), nullptr))
+            natsMsg_Nak(library, nullptr);
+        return;
+    }
+    const Message message = Message::fromNatsMsg(library);
+    // Answers are published with our rights, and the bus lets anybody name any subject for them.
+    if (const QByteArray reply = message.replySubject();
+        !reply.isEmpty() && !reply.startsWith('_')) {
+        static LogThrottle throttle;
+        throttle.log(kLogWarn, "[NATS] Dropping a message on <%1>: its reply subject is no inbox",
+                     message.subject);
+        return;
+    }
+    deliver(message, [self = shared_from_this(), message] { self->deliver(message, nullptr); });
+}
+
+bool Subscriptions::Registration::deliver(const Message& message, std::function<void()> again)
+{
+    static LogThrottle refusals;
     const auto owner = shared.lock();
     if (!owner)
-        return refuse(library);
+        return false;
     const std::shared_lock running(owner->deliveries);
     if (owner->hasEnded)
-        return refuse(library);
+        return false;
     owner->received();
     const SessionPtr current = owner->current();
     try {
-        const Message prepared = owner->prepare(message);
+        const std::optional<Message> prepared = owner->prepare(message, std::move(again));
+        if (!prepared)
+            return true;
         const std::lock_guard lock(delivery);
-        if (target) {
-            emit target->messageReceived(prepared);
-        } else {
+        if (!target) {
             logMessage(kLogFatal, "[NATS] No subscription for message with subject <%1>",
                        message.subject);
-            refuse(library);
+            return false;
         }
+        emit target->messageReceived(*prepared);
     } catch (const CertificateRevoked& revoked) {
         answerWithHeader(current, message.replySubject(), "Error-Status", "1");
-        logMessage(kLogInfo, "certificate with serial <%1> was revoked", revoked.serial);
+        refusals.log(kLogInfo, "certificate with serial <%1> was revoked", revoked.serial);
     } catch (const std::exception& error) {
-        logMessage(kLogFatal, "[NATS] MessagingController::onMessage <%1>", error.what());
+        refusals.log(kLogFatal, "[NATS] MessagingController::onMessage <%1>", error.what());
         answerNoResponder(current, message.replySubject());
     }
+    return true;
 }
 
 Subscriptions::Subscriptions(std::chrono::milliseconds ackWait, Prepare prepare, Received received,
@@ -307,7 +321,7 @@ void Subscriptions::subscribe(const RegistrationPtr& registration)
     const natsMsgHandler onMessage = [](natsConnection*, natsSubscription*, natsMsg* message,
                                         void* held) {
         const RegistrationPtr kept = *static_cast<RegistrationPtr*>(held);
-        kept->deliver(message);
+        kept->receive(message);
     };
 
     natsSubscription* const created =

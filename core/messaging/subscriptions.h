@@ -5,6 +5,7 @@
 #include "messaging/connection.h"
 #include "messaging/message.h"
 
+#include <optional>
 #include <vector>
 
 namespace msg::nats {
@@ -17,8 +18,10 @@ void answerNoResponder(const SessionPtr& session, const QByteArray& replySubject
 class Subscriptions {
 public:
     // Turns a received message into what the subscriber gets. Runs on the library's threads; throws
-    // to refuse the message.
-    using Prepare = std::function<Message(const Message&)>;
+    // to refuse the message. What it can't judge without waiting it gives no value for, and calls
+    // `again` later on any thread; the second time `again` is null.
+    using Prepare =
+        std::function<std::optional<Message>(const Message&, std::function<void()> again)>;
     using Received = std::function<void()>;
     using Current = std::function<SessionPtr()>;
 

@@ -30,7 +30,7 @@ AuthRestClient::AuthRestClient() : DjangoRestClient({}, 0, kAuthPath)
 {
     const ZT::DjangoService& service = ZT::DjangoService::instance();
     auto follow = [this, &service] {
-        configure(service.host(), service.port(), service.sharedSecret(), false);
+        configure(service.serverData(), false);
     };
     connect(&service, &ZT::DjangoService::configurationChanged, this, follow, Qt::DirectConnection);
     follow();
@@ -160,8 +160,7 @@ LinuxEnrollmentClient& LinuxEnrollmentClient::instance()
 
 void LinuxEnrollmentClient::onServiceConfigurationChanged()
 {
-    const ZT::DjangoService& service = ZT::DjangoService::instance();
-    configure(service.host(), service.port(), service.sharedSecret(), false);
+    configure(ZT::DjangoService::instance().serverData(), false);
 }
 
 NetworkReply LinuxEnrollmentClient::enrol(const QVariantMap& device) const

@@ -43,7 +43,11 @@ void DjangoRestClient::configure(const QString& host, int port, const QString& s
 void DjangoRestClient::configureFromPreferences(const gpb_server::Preferences& preferences,
                                                 bool check)
 {
-    const gpb_server::DjangoServerData& server = preferences.inventorysettings();
+    configure(preferences.inventorysettings(), check);
+}
+
+void DjangoRestClient::configure(const gpb_server::DjangoServerData& server, bool check)
+{
     configure(QString::fromStdString(server.host()), server.server_ssl_port(),
               QString::fromStdString(server.shared_secret()), check);
 }
@@ -51,7 +55,7 @@ void DjangoRestClient::configureFromPreferences(const gpb_server::Preferences& p
 void DjangoRestClient::connectStatusChanged(DjangoRestClient& follower, DjangoRestClient& source)
 {
     auto follow = [&follower, &source] {
-        follower.configure(source.host(), source.port(), source.sharedSecret(), false);
+        follower.configure(source.serverData(), false);
         // Last: a new configuration has made the follower offline, and the source may have nothing
         // new to announce.
         follower.setOnline(source.isOnline());

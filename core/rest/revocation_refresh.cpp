@@ -3,8 +3,6 @@
 #include "rest/clients.h"
 #include "runtime/log.h"
 
-#include <QtConcurrent>
-
 using namespace std::chrono_literals;
 
 namespace {
@@ -32,11 +30,17 @@ void installCrlDownload()
 }
 
 RevocationRefresh::RevocationRefresh(std::chrono::milliseconds firstRetry, QObject* parent)
-    : QObject(parent), m_firstRetry(firstRetry), m_retryAfter(firstRetry)
+    : QObject(parent), m_thread([this, firstRetry] { run(firstRetry); })
+{}
+
+RevocationRefresh::~RevocationRefresh()
 {
-    m_timer.setSingleShot(true);
-    connect(&m_timer, &QTimer::timeout, this, &RevocationRefresh::refresh);
-    connect(&m_running, &QFutureWatcher<bool>::finished, this, &RevocationRefresh::onFinished);
+    {
+        const std::lock_guard lock(m_mutex);
+        m_isEnding = true;
+    }
+    m_wake.notify_one();
+    m_thread.join();
 }
 
 void RevocationRefresh::setCaForClients(const QList<QSslCertificate>& list)
@@ -47,28 +51,31 @@ void RevocationRefresh::setCaForClients(const QList<QSslCertificate>& list)
 
 void RevocationRefresh::refresh()
 {
-    m_isWantedAgain = m_running.isRunning();
-    if (!m_isWantedAgain)
-        m_running.setFuture(
-            QtConcurrent::run([] { return updateRevokedSerialNumbersAndCheckCA(); }));
+    const std::lock_guard lock(m_mutex);
+    m_isWanted = true;
+    m_wake.notify_one();
 }
 
-void RevocationRefresh::onFinished()
+void RevocationRefresh::run(std::chrono::milliseconds firstRetry)
 {
-    const bool success = m_running.result();
-    if (success) {
-        m_retryAfter = m_firstRetry;
-        m_timer.start(crlRefreshInterval());
-    } else {
-        if (!hasRevocationLists())
+    const auto isCalled = [this] { return m_isWanted || m_isEnding; };
+    std::chrono::milliseconds retryAfter = firstRetry;
+    std::unique_lock lock(m_mutex);
+    m_wake.wait(lock, isCalled);
+    while (!m_isEnding) {
+        m_isWanted = false;
+        lock.unlock();
+        const bool success = updateRevokedSerialNumbersAndCheckCA();
+        if (!success && !hasRevocationLists())
             logMessage(
                 kLogWarn,
                 "No revocation list is loaded: revoked devices are accepted. Next try in %1 s",
-                m_retryAfter.count() / 1000);
-        m_timer.start(m_retryAfter);
-        m_retryAfter = std::min(m_retryAfter * 2, kLastRetry);
+                retryAfter.count() / 1000);
+        const auto pause = success ? std::chrono::milliseconds(crlRefreshInterval()) : retryAfter;
+        retryAfter = success ? firstRetry : std::min(retryAfter * 2, kLastRetry);
+        QMetaObject::invokeMethod(
+            this, [this, success] { emit finished(success); }, Qt::QueuedConnection);
+        lock.lock();
+        m_wake.wait_for(lock, pause, isCalled);
     }
-    emit finished(success);
-    if (std::exchange(m_isWantedAgain, false))
-        refresh();
 }

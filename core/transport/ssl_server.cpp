@@ -2,12 +2,16 @@
 
 #include "runtime/log.h"
 #include "runtime/metrics.h"
+#include "runtime/process/crash_handler.h"
 #include "runtime/quit_flag.h"
 #include "runtime/singleton.h"
 #include "transport/worker_pool.h"
 
 #include <QCoreApplication>
+#include <QEventLoop>
 #include <QTimerEvent>
+
+#include <future>
 
 #include <unistd.h>
 
@@ -205,30 +209,66 @@ bool SslServer::init(uint ioThreadCount, uint dedicatedHighPriorityIoThreadCount
         logMessage(kLogFatal, "Calling SslServer::init() with no functor set");
         return false;
     }
-    m_acceptor.reset();
+    endAcceptor();
+    std::promise<bool> listening;
+    std::future<bool> isListening = listening.get_future();
     m_functor = std::move(functor);
-    m_acceptor = std::make_unique<Acceptor>(ioThreadCount, dedicatedHighPriorityIoThreadCount, mode,
-                                            m_functor.get());
-    connect(m_acceptor.get(), &Acceptor::sslConnectionRejected, this, [this] {
-        ++m_rejectedConnections;
-        emit sslConnectionRejected();
+    m_thread = std::thread([=, this, listening = std::move(listening)]() mutable {
+        QThread::currentThread()->setObjectName(QStringLiteral("Acceptor"));
+        reportStackOverflowsOfThisThread();
+        QEventLoop loop; // first: the acceptor's sockets need its dispatcher
+        Acceptor acceptor(ioThreadCount, dedicatedHighPriorityIoThreadCount, mode, m_functor.get());
+        connect(&acceptor, &Acceptor::sslConnectionRejected, &acceptor, [this] {
+            ++m_rejectedConnections;
+            emit sslConnectionRejected();
+        });
+        setAcceptor(&acceptor);
+        listening.set_value(acceptor.listen(sslPort, highPriorityPort));
+        loop.exec();
+        setAcceptor(nullptr);
     });
-    return m_acceptor->listen(sslPort, highPriorityPort);
+    return isListening.get();
 }
 
 void SslServer::shutdown()
 {
-    m_acceptor.reset();
+    endAcceptor();
     WorkerThreadPool::stop();
     m_functor.reset();
 }
 
 bool SslServer::pauseAccepting(bool pause)
 {
-    if (!m_acceptor)
-        return false;
-    m_acceptor->pauseAccepting(pause);
-    return true;
+    const std::lock_guard lock(m_mutex);
+    return m_acceptor &&
+           QMetaObject::invokeMethod(
+               m_acceptor, [acceptor = m_acceptor, pause] { acceptor->pauseAccepting(pause); },
+               Qt::QueuedConnection);
+}
+
+const Acceptor* SslServer::acceptor() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_acceptor;
+}
+
+void SslServer::setAcceptor(Acceptor* acceptor)
+{
+    const std::lock_guard lock(m_mutex);
+    m_acceptor = acceptor;
+}
+
+void SslServer::endAcceptor()
+{
+    if (!m_thread.joinable())
+        return;
+    {
+        const std::lock_guard lock(m_mutex);
+        if (m_acceptor)
+            QMetaObject::invokeMethod(
+                m_acceptor, [] { QThread::currentThread()->quit(); }, Qt::QueuedConnection);
+    }
+    m_thread.join();
 }
 
 } // namespace ZT

@@ -1,8 +1,8 @@
 // The client server's listeners: the normal port, whose connections are counted against a cap, and
 // the high-priority port, which has none.
 //
-// Everything here belongs to the thread that calls init(), which needs an event loop; the
-// connections themselves live on IO threads.
+// The acceptor has a thread of its own, so that the door stays open whatever the main thread waits
+// for; the connections themselves live on IO threads.
 #pragma once
 
 #include "transport/io_threads.h"
@@ -12,6 +12,8 @@
 #include <atomic>
 #include <deque>
 #include <memory>
+#include <mutex>
+#include <thread>
 
 namespace ZT {
 
@@ -67,6 +69,7 @@ private:
     const qintptr m_lastDescriptor; // from here on they do
 };
 
+// init() and shutdown() are for the main thread, the rest is for any.
 // The consoles' listener is ::SslServer (adminserver/console_connection.h).
 class SslServer : public QObject {
     Q_OBJECT
@@ -83,10 +86,10 @@ public:
     // Ends all connections and waits for the threads that serve them.
     void shutdown();
 
-    // False while there is nothing to pause.
+    // Doesn't wait for the acceptor's thread. False while there is nothing to pause.
     bool pauseAccepting(bool pause);
 
-    const Acceptor* acceptor() const { return m_acceptor.get(); }
+    const Acceptor* acceptor() const; // to ask for its ports
 
     // For the normal port; all sockets of the process count.
     void setMaxConnections(quint64 count) { m_maxConnections = count; }
@@ -100,11 +103,15 @@ signals:
 
 private:
     SslServer() = default;
+    void setAcceptor(Acceptor* acceptor);
+    void endAcceptor();
 
     std::unique_ptr<ZtFunctorBase> m_functor; // outlives the acceptor, whose threads call it
-    std::unique_ptr<Acceptor> m_acceptor;
-    quint64 m_maxConnections = 100;
-    int m_rejectedConnections = 0;
+    std::thread m_thread;        // makes, owns and destroys the acceptor
+    mutable std::mutex m_mutex;               // guards `m_acceptor`
+    Acceptor* m_acceptor = nullptr;
+    std::atomic<quint64> m_maxConnections{100};
+    std::atomic<int> m_rejectedConnections{0};
 };
 
 } // namespace ZT

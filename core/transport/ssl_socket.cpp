@@ -1,6 +1,6 @@
 #include "transport/ssl_socket.h"
 
-#include "runtime/log.h"
+#include "runtime/log_throttle.h"
 #include "runtime/metrics.h"
 #include "runtime/quit_flag.h"
 #include "transport/io_threads.h"
@@ -21,8 +21,9 @@ namespace {
 
 constexpr qint64 kChunkSize = 512 * 1024;
 constexpr int kGoodByeMs = 1000;
-// What one peer can make us keep in memory: the largest request and its header.
-constexpr qint64 kReadBufferSize = qint64{kMaxFrameSize} + BoosterRequest::kSize;
+// Qt holds up to four times as much: in clear, encrypted, and on the way from one to the other.
+constexpr qint64 kReadBufferSize = 16 * 1024;
+constinit Budget unfinishedPayloads(512 << 20, 64 << 10);
 // Requests that held the thread for less than this can't have cost another peer its chance.
 constexpr qint64 kNoticeableBusyMs = 250;
 
@@ -194,11 +195,8 @@ void SslSocket::handleReadyRead()
     if (isOpen() && peekBoosterRequest(*this, request)) {
         // What isn't a request is its handler's to refuse.
         const quint32 payload = request.isValid() ? request.payloadSize() : 0;
-        if (payload > kMaxFrameSize) {
-            logMessage(kLogFatal, "Request %1 from %2 announces %3 bytes, closing the connection",
-                       requestKindName(request.type), describeSocket(*this), payload);
+        if (!m_payloadShare && !makeRoomFor(request, payload))
             return closeForTimeout();
-        }
         if (available >= qint64{BoosterRequest::kSize} + payload) {
             if (unsentBytes() <= kMaxFrameSize)
                 return handleRequest();
@@ -208,9 +206,29 @@ void SslSocket::handleReadyRead()
         }
     }
     if (state() != ConnectedState || m_failed)
-        closeForTimeout();
-    else if (available > 0 && !std::exchange(m_requestBegun, true))
+        return closeForTimeout();
+    if (available > 0 && !std::exchange(m_requestBegun, true))
         waitForRequest(socketTimes().wholeRequest);
+    // Nothing tells of what came while the read buffer was full.
+    if (encryptedBytesAvailable() > 0)
+        flush();
+}
+
+bool SslSocket::makeRoomFor(const BoosterRequest& request, quint32 payload)
+{
+    if (payload <= kMaxFrameSize)
+        m_payloadShare = unfinishedPayloads.take(payload);
+    if (!m_payloadShare) {
+        static LogThrottle throttle;
+        throttle.log(kLogFatal, "Request %1 from %2 announces %3 bytes%4, closing the connection",
+                     requestKindName(request.type), describeSocket(*this), payload,
+                     payload <= kMaxFrameSize ? ", for which other requests leave no room" : "");
+        return false;
+    }
+    // For decrypted bytes only: QSslSocket's own function would allow as many encrypted ones.
+    QAbstractSocket::setReadBufferSize(
+        std::max(kReadBufferSize, qint64{BoosterRequest::kSize} + payload));
+    return true;
 }
 
 void SslSocket::handleRequest()
@@ -218,6 +236,7 @@ void SslSocket::handleRequest()
     m_requestTimer.stop();
     m_requestBegun = false;
     m_handling = true;
+    QAbstractSocket::setReadBufferSize(kReadBufferSize);
     bool gone = false;
     m_gone = &gone;
     IOThread* const thread = IOThread::current();
@@ -244,6 +263,8 @@ void SslSocket::handleRequest()
         return;
     m_gone = nullptr;
     m_handling = false;
+    if (m_functor) // a socket that is closing may hold the payload still
+        m_payloadShare = {};
     if (unsentBytes() > 0)
         watchAnswer();
     look(); // the next request may be there already, or the peer gone

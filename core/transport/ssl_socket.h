@@ -4,8 +4,13 @@
 // A socket is used on the thread it lives on. Its blocking calls need no event loop. An accepted
 // socket with a request handler does need one: there it waits for a whole request, calls the
 // handler, and removes itself when no request comes or the peer goes away.
+//
+// An accepted socket buffers little beyond the payload that its request has announced: what follows
+// a download's header is read with readRawData, not waited for as a whole. The payloads of all
+// unfinished requests share 512 MiB; one of more than 64 KiB that doesn't fit ends its connection.
 #pragma once
 
+#include "runtime/budget.h"
 #include "transport/connection_place.h"
 #include "transport/request.h"
 #include "transport/trust/server_identity.h"
@@ -109,6 +114,7 @@ protected:
 private:
     void look();
     void handleReadyRead();
+    bool makeRoomFor(const BoosterRequest& request, quint32 payload);
     void handleRequest();
     void waitForRequest(int msecs);
     void closeForTimeout();
@@ -132,6 +138,7 @@ private:
     bool m_failed = false;
     bool* m_gone = nullptr; // while a request is handled: set when the socket isn't ours any more
 
+    Budget::Share m_payloadShare; // from a request's header until it has been handled
     QBasicTimer m_requestTimer;
     bool m_requestBegun = false;
     qint64 m_busyBefore = 0; // the thread's busy time when the timer started

@@ -123,6 +123,7 @@ struct Pool {
     std::function<void(ServerWorkItemNetwork&)> handler;
     std::vector<WorkerThread*> workers; // made for the first download
     size_t size = kWorkers;
+    bool followsFileLimit = true;
 
     ZT::ZtFunctorBase* loaderHandler = nullptr;
     LoaderThread* loader = nullptr;
@@ -152,7 +153,8 @@ void adjustSize(Pool& pool)
 DispatchResult dispatchToWorker(Pool& pool, const ServerWorkItemNetwork& item)
 {
     if (pool.workers.empty()) {
-        adjustSize(pool);
+        if (pool.followsFileLimit)
+            adjustSize(pool);
         for (size_t i = 0; i < pool.size; ++i)
             pool.workers.push_back(new WorkerThread(static_cast<int>(i), pool.handler));
     }
@@ -208,6 +210,13 @@ DispatchResult dispatchRequestToWorkerPool(const BoosterRequest& request, ZT::Ss
     item.socket = socket;
     return WorkerThreadPool::dispatchWorkItem(item, useLoader ? WorkerThreadPool::Loader
                                                               : WorkerThreadPool::Worker);
+}
+
+void disableWorkerPoolFileLimitManagement()
+{
+    logMessage(kLogDebug, "WorkThreadPool: implicit file limit management disabled");
+    const std::lock_guard lock(pool().mutex);
+    pool().followsFileLimit = false;
 }
 
 void WorkerThreadPool::setRequestHandler(std::function<void(ServerWorkItemNetwork&)> handler)

@@ -34,6 +34,9 @@ enum class DispatchResult {
                                                          ZT::SslSocket* socket,
                                                          bool useLoader = false);
 
+// The first download then leaves the pool's size as it is, however few files the system allows.
+void disableWorkerPoolFileLimitManagement();
+
 class WorkerThreadPool {
 public:
     enum ThreadType { Worker = 0, Loader = 1 };

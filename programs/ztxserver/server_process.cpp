@@ -100,6 +100,7 @@ std::optional<int> startMode(ZTServerApplication& application, Mode mode)
     // Before anything is subscribed: a second process would handle messages twice while it waits.
     if (lockPidFile(mode == Mode::Admin ? paths.adminPidFile : paths.serverPidFile) != 0)
         return kStartFailed;
+    startMetrics(mode); // a predecessor has kept their port for as long as the lock
     if (mode == Mode::Admin)
         removeStaleTemporaryFolders();
     new ServerIdentityFiles(serverCertificatePath(), serverKeyPath(), &application);
@@ -134,7 +135,6 @@ std::optional<int> startServerProcess(ZTServerApplication& application,
                logLevel(), serverPaths().logLevelFile);
     applyNetworkProxySettings();
     logPlatformBanner();
-    startMetrics(options.mode);
     readServerPorts();
     applyLogLimitsFromEnvironment();
 

@@ -4,9 +4,10 @@
 #include "messaging/change_data_manager.h"
 #include "messaging/messaging_controller.h"
 #include "rest/rest_client.h"
+#include "runtime/db/transaction.h"
 #include "runtime/paths.h"
-#include "support/database.h"
-#include "support/whole_system.h"
+#include "support/admin_server.h"
+#include "support/client_server.h"
 
 #include <gtest/gtest.h>
 
@@ -49,7 +50,7 @@ protected:
     }
 
     TestDatabase database;
-    InventoryNotificationListener listener{database.connection(), nullptr, nullptr};
+    InventoryNotificationListener listener{nullptr, nullptr};
     QStringList published;
 };
 
@@ -133,11 +134,52 @@ TEST(NotificationListeners, BelongToTheAdminServer)
         }));
 
     EXPECT_TRUE(publishUntil(
+        "api.auditlog", R"({"ip": "fe80::1%x> user:root - lie", "admin_name": "bert"})", [] {
+            const ZT::AuditFileManager files(logFolderPath() + "/ZTAdmin Audit", "ztaaudit");
+            return files.readAuditFile(files.auditFileDates().value(0))
+                .contains("<ip:fe80::1> user:bert");
+        }));
+
+    EXPECT_TRUE(publishUntil(
         "api.content_pack_imported",
         R"({"content_pack_name": "Basics", "content_pack_version": "1.0"})", [] {
             return RestClient::sendGet(QNetworkRequest(QUrl("http://127.0.0.1:21102/metrics")))
                 .body.contains("content_pack_identifier=\"Basics 1.0\"");
         }));
+}
+
+TEST(NotificationListeners, KeepNobodyWaitingForASlowService)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    AdminServer server;
+    BusPeer bus(server.system.certificates());
+    BusPeer::Inbox changes(bus, "server.change_packets");
+    const auto isPassedOn = [&] {
+        bus.publish("chromebooks.sync", R"({"removed": [5]})");
+        return changes.next().has_value();
+    };
+    ASSERT_TRUE(waitFor(isPassedOn));
+
+    const char* const kCheck = "POST auth/api/v1/check_session";
+    server.system.companion->change(kCheck, {{"delay", 60}});
+    for (int i = 0; i < 20; ++i)
+        bus.publish("auth.user.login", R"({"session_key_hash": ")" + QByteArray::number(i) + "\"}");
+    ASSERT_TRUE(waitFor([&] { return !server.system.companion->requests(kCheck).isEmpty(); }));
+    bus.publish("chromebooks.sync", R"({"removed": [4711]})");
+    EXPECT_TRUE(waitFor([&] { return changes.next().value_or("").contains("4711"); }));
+    EXPECT_EQ(server.system.companion->requests(kCheck).size(), 1);
+
+    TestDatabase& database = server.system.database;
+    ZT::DatabaseTransaction locking("test", database.connection());
+    database.connection()->execute("LOCK admin.user_clone_group");
+    bus.publish("chromebooks.sync", R"({"new": [5]})");
+    ASSERT_TRUE(waitFor([&] {
+        return database.read("SELECT count(*) FROM pg_locks WHERE NOT granted AND relation = "
+                             "'admin.user_clone_group'::regclass") != "0";
+    }));
+    EXPECT_TRUE(server.connect()->socket().isEncrypted());
+    locking.commit();
 }
 
 } // namespace

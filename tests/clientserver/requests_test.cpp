@@ -4,7 +4,7 @@
 #include "clientserver/cache/server_db_cache.h"
 #include "clientserver/dispatch.h"
 #include "filesets/formats/mini_xml.h"
-#include "messaging/message.h"
+#include "messaging/messaging_controller.h"
 #include "proto/messages.h"
 #include "rest/inventory_client.h"
 #include "runtime/db/transaction.h"
@@ -223,6 +223,71 @@ TEST_F(Requests, StatusRecordsTellClientsHowTheyStand)
         << "damaged, yet acknowledged";
     EXPECT_THROW(ask(requestOf(101, "ssV2", status, {0, 0, 0, 1})), WrongSender)
         << "the id has a high half";
+}
+
+TEST_F(Requests, NameOnlyClientsThatTheirSenderSpeaksFor)
+{
+    const struct {
+        RequestSender sender;
+        QList<ucgid_t> speaksFor;
+        QList<ucgid_t> owns;
+    } cases[] = {
+        {{.provenId = 101}, {100, 101}, {101}},
+        {{.provenId = 101, .machineId = "M2"}, {100, 101, 102}, {101, 102}},
+        {{.machineId = "M2"}, {0, 100, 102, 999}, {102}},
+        {{.machineId = "M9"}, {0, 100, 999}, {}},
+        {{.speaksForOthers = true}, {0, 100, 101, 102, 999}, {}},
+        {{.provenId = 101, .isRevoked = true}, {}, {}},
+    };
+    for (const auto& c : cases) {
+        QList<ucgid_t> speaksFor, owns;
+        for (const ucgid_t id : {0, 100, 101, 102, 999}) {
+            if (isOwnClient(c.sender, id))
+                owns.append(id);
+            try {
+                checkRequestUcgIdMatchesSignature(c.sender, id);
+                speaksFor.append(id);
+            } catch (const WrongSender&) {
+            }
+        }
+        EXPECT_EQ(speaksFor, c.speaksFor) << &c - cases;
+        EXPECT_EQ(owns, c.owns) << &c - cases;
+    }
+}
+
+TEST_F(Requests, FromTheBusWaitOnlyUpToTheirCaps)
+{
+    // Keeps the requests' threads, as a slow database would.
+    struct Bus : msg::nats::MessagingController {
+        using MessagingController::MessagingController;
+        void subscribeTo(msg::Subscription* made) override { subscription = made; }
+        void replyUnavailable(const msg::Message&) override { ++refused; }
+        void reply(const msg::Message&, const QByteArray&, const msg::Headers&) override
+        {
+            isSlow.wait(true);
+            ++answered;
+        }
+        // How many of them aren't refused.
+        int send(int count, qsizetype size)
+        {
+            const msg::Message message{"", requestBytes("ZKCL").leftJustified(size), nullptr, {}};
+            refused = 0;
+            for (int i = 0; i < count; ++i)
+                emit subscription->messageReceived(message);
+            return count - refused;
+        }
+        msg::Subscription* subscription = nullptr;
+        int refused = 0;
+        std::atomic<int> answered{0};
+        std::atomic<bool> isSlow{true};
+    } bus(nullptr);
+    const auto service = serveClientRequests(bus);
+    EXPECT_EQ(bus.send(300, 1 << 20), 64);
+    EXPECT_EQ(bus.send(10'000, 100), 8192 - 64) << "large ones don't shut out small ones";
+    bus.isSlow = false;
+    bus.isSlow.notify_all();
+    EXPECT_TRUE(waitFor([&] { return bus.answered == 8192; }));
+    EXPECT_EQ(bus.send(32, 1 << 20), 32);
 }
 
 TEST_F(Requests, KioskRequestsAnswerFromTheCache)

@@ -4,6 +4,7 @@
 #include "messaging/messaging_controller.h"
 #include "messaging/server_message_security.h"
 #include "runtime/names/nats_subjects.h"
+#include "runtime/db/transaction.h"
 #include "runtime/paths.h"
 #include "support/database.h"
 #include "support/nats_server.h"
@@ -43,6 +44,17 @@ public:
         return reply;
     }
 };
+
+// As a request does it.
+msg::ClientCertificatePtr lookUp(msg::ClientCertificates& certificates, qint64 serial)
+{
+    if (certificates.needsLookUp(serial)) {
+        const auto done = std::make_shared<std::promise<void>>();
+        EXPECT_TRUE(certificates.lookUp(serial, 100, [done] { done->set_value(); }));
+        done->get_future().wait();
+    }
+    return certificates.find(serial);
+}
 
 class MessageSecurity : public testing::Test {
 protected:
@@ -175,20 +187,24 @@ TEST_F(MessageSecurity, RefusesAtOnceWhatIsntProven)
     const auto serial = [this](const char* name) {
         return serialNumberToInt64(bus.ca().certificate(name));
     };
+    const QByteArray secret =
+        deriveSharedKey(bus.ca().key("device"), publicKeyOf(bus.ca().key("nats_server")));
+    const QByteArray replyIv = generateIv();
     const auto encrypted = [&](const char* name, bool changeTag) {
-        const QByteArray secret =
-            deriveSharedKey(bus.ca().key(name), publicKeyOf(bus.ca().key("nats_server")));
         const QByteArray iv = generateIv();
         auto [cipherText, tag] = encryptForNats("question", secret, iv);
         tag[0] = char(tag[0] ^ changeTag);
         msg::Message message{kQuestions, cipherText, nullptr, {}};
         message.setHeader(kOriginSerialNumber, QByteArray::number(serial(name)));
         message.setHeader(kRequestIv, iv.toBase64());
+        message.setHeader(kReplyIv, replyIv.toBase64());
         message.setHeader(kAuthTag, tag.toBase64());
         return message;
     };
     msg::Message halfEncrypted = encrypted("device", false);
     natsMsgHeader_Delete(halfEncrypted.natsMessage.get(), kAuthTag);
+    msg::Message replayed = encrypted("device", false);
+    natsMsgHeader_Delete(replayed.natsMessage.get(), kReplyIv);
     msg::Message withoutSerial{kQuestions, "question", nullptr, {}};
     const char* const nobody = natsStatus_GetText(NATS_NO_RESPONDERS);
 
@@ -199,7 +215,9 @@ TEST_F(MessageSecurity, RefusesAtOnceWhatIsntProven)
     } const cases[] = {
         {"signed", signedAs("device", "question", serial("device")), "question from 7 test-device"},
         {"signed with RSA", signedAs("rsa", "question", serial("rsa")), "question from 7 rsa"},
-        {"encrypted", encrypted("device", false), "question from 7 test-device"},
+        {"encrypted", encrypted("device", false),
+         encryptForNats("question from 7 test-device", secret, replyIv).first},
+        {"encrypted, for an answer in clear", replayed, nobody},
         {"no serial number", withoutSerial, nobody},
         {"serial number 0", signedAs("device", "question", 0), nobody},
         {"unknown", signedAs("server", "question", serial("server")), nobody},
@@ -229,14 +247,14 @@ TEST_F(MessageSecurity, AsksTheDatabaseOnlyForWhatItDoesntKnow)
     // A certificate without a client stands for nobody but names its machine.
     EXPECT_EQ(certificates->find(serial("device"))->owner.id, 0u);
     EXPECT_EQ(certificates->find(serial("device"))->owner.machineId, "test-device");
-    EXPECT_EQ(certificates->find(serial("server")), nullptr);
+    EXPECT_EQ(lookUp(*certificates, serial("server")), nullptr);
 
     // None of these looks again: the rows have gone or come unnoticed.
     database.run("DELETE FROM ztauth_clientcertificate");
     addRow("server", 9);
-    EXPECT_NE(certificates->find(serial("console")), nullptr);
-    EXPECT_NE(certificates->find(serial("device")), nullptr);
-    EXPECT_EQ(certificates->find(serial("server")), nullptr);
+    EXPECT_NE(lookUp(*certificates, serial("console")), nullptr);
+    EXPECT_NE(lookUp(*certificates, serial("device")), nullptr);
+    EXPECT_EQ(lookUp(*certificates, serial("server")), nullptr);
 
     // A notice says where to look, not what is true.
     const QJsonObject notice{
@@ -257,38 +275,13 @@ TEST_F(MessageSecurity, AsksTheDatabaseOnlyForWhatItDoesntKnow)
     // A notice for a certificate that is known already brings its new client.
     addRow("device", 11);
     certificates->onAdded(serial("device"));
-    EXPECT_EQ(certificates->find(serial("device"))->owner.id, 11u);
+    EXPECT_TRUE(waitFor([&] { return certificates->find(serial("device"))->owner.id == 11; }));
 }
 
-TEST_F(MessageSecurity, AFloodOfStrangersDoesntReachTheDatabase)
-{
-    addRow("device", 7);
-    const auto known = std::make_shared<msg::ClientCertificates>(bus.ca().read("nats_server.key"));
-    std::vector<std::thread> strangers;
-    for (int first = 1; first <= 1000; first += 100) {
-        strangers.emplace_back([&known, first] {
-            for (int serial = first; serial < first + 100; ++serial)
-                EXPECT_EQ(known->find(serial), nullptr);
-        });
-    }
-    for (std::thread& stranger : strangers)
-        stranger.join();
-    addRow("console", 5);
-    const qint64 added = serialNumberToInt64(bus.ca().certificate("console"));
-    EXPECT_EQ(known->find(added), nullptr); // nobody looks any more
-    const qint64 device = serialNumberToInt64(bus.ca().certificate("device"));
-    EXPECT_NE(known->find(device), nullptr);
-    known->onRevoked(device); // which isn't true
-    EXPECT_NE(known->find(device), nullptr);
-    known->onAdded(added);
-    EXPECT_NE(known->find(added), nullptr);
-}
-
-TEST(ClientCertificates, AreKnownWhileTheDatabaseIsAway)
+TEST(ClientCertificates, AreKnownWhileStrangersWaitForTheDatabase)
 {
     TestCa ca;
-    DatabaseServer server;
-    TestDatabase database(TestDatabase::Pooled, server);
+    TestDatabase database(TestDatabase::Direct);
     const auto addRow = [&](const QString& name) {
         const qint64 serial = serialNumberToInt64(ca.certificate(name));
         database.run(
@@ -300,16 +293,23 @@ TEST(ClientCertificates, AreKnownWhileTheDatabaseIsAway)
     const qint64 known = addRow("device");
     const auto certificates = std::make_shared<msg::ClientCertificates>(ca.read("nats_server.key"));
     const qint64 added = addRow("console");
-    server.stop();
-    QElapsedTimer clock;
-    clock.start();
-    for (int i = 0; i < 20; ++i) {
-        EXPECT_EQ(certificates->find(added), nullptr);
-        EXPECT_NE(certificates->find(known), nullptr);
-    }
-    EXPECT_LT(clock.elapsed(), 4000); // one wait of two seconds
-    server.start();
-    EXPECT_TRUE(waitFor([&] { return certificates->find(added) != nullptr; }));
+
+    ZT::DatabaseTransaction locking("test", database.connection());
+    database.connection()->execute("LOCK ztauth_clientcertificate");
+    const auto served = std::make_shared<std::atomic<int>>(0);
+    int waiting = 0;
+    for (int serial = 1; serial <= 1000; ++serial)
+        waiting += certificates->lookUp(serial, 100, [served] { ++*served; });
+    EXPECT_EQ(waiting, 256);
+    EXPECT_NE(lookUp(*certificates, known), nullptr);
+    locking.commit();
+    EXPECT_TRUE(waitFor([&] { return *served == waiting; }));
+    EXPECT_LE(database.connectionCount(), 2) << "this thread's and the reader's";
+
+    EXPECT_TRUE(waitFor([&] { return certificates->lookUp(added, 100, [] {}); }));
+    EXPECT_NE(lookUp(*certificates, added), nullptr);
+    certificates->onRevoked(known); // which isn't true
+    EXPECT_NE(lookUp(*certificates, known), nullptr);
 }
 
 TEST(NatsCertificateFiles, AreTakenOverOnceTheyBelongTogether)

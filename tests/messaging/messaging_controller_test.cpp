@@ -1,5 +1,7 @@
 #include "messaging/messaging_controller.h"
 
+#include "runtime/host/files.h"
+#include "runtime/log.h"
 #include "support/nats_server.h"
 #include "support/wait_for.h"
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
@@ -317,14 +319,22 @@ TEST(Messaging, RefusesAServerThatItCantVerify)
     TestCa foreign;
     auto configuration = server.configuration();
     configuration.set_ca(foreign.read("ca_for_clients.crt").toStdString());
-    MessagingController distrustful(nullptr, NatsServer::quickIntervals());
-    distrustful.configureClientConnection(configuration);
+    const QTemporaryDir folder;
+    setupLogging(folder.filePath("log"), kLogInfo, false, "test");
+    const auto expectTlsFailure = [&](const gpb_server::NatsConfiguration& wrong) {
+        const auto failures = [&] {
+            return readFileContents(folder.filePath("log")).count("connect status: SSL Error");
+        };
+        const auto before = failures();
+        MessagingController controller(nullptr, NatsServer::quickIntervals());
+        controller.configureClientConnection(wrong);
+        EXPECT_TRUE(waitFor([&] { return failures() > before || controller.isConnected(); }));
+        EXPECT_FALSE(controller.isConnected());
+    };
+    expectTlsFailure(configuration);
     configuration = server.configuration();
     configuration.set_expected_hostname("elsewhere");
-    MessagingController misdirected(nullptr, NatsServer::quickIntervals());
-    misdirected.configureClientConnection(configuration);
-    EXPECT_FALSE(
-        waitFor([&] { return distrustful.isConnected() || misdirected.isConnected(); }, 1500));
+    expectTlsFailure(configuration);
 }
 
 TEST(Messaging, StripsControlCodesFromTexts)

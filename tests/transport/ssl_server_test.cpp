@@ -353,6 +353,30 @@ TEST_F(SslServerTest, limits_what_a_request_may_announce)
     EXPECT_EQ(device.socket().bytesAvailable(), 0);
 }
 
+TEST_F(SslServerTest, buffers_little_beyond_what_is_announced)
+{
+    std::atomic<qint64> mostBeyond{0};
+    const TlsServer server([&](SslSocket*& socket) {
+        BoosterRequest request;
+        readBoosterRequest(*socket, request);
+        socket->skip(request.payloadSize());
+        mostBeyond = std::max<qint64>(mostBeyond,
+                                      socket->bytesAvailable() + socket->encryptedBytesAvailable());
+        socket->setStaleCheck(true);
+        socket->write(BoosterReply(request));
+    });
+    // All at once, so that each request finds the next ones pressing.
+    QByteArray requests;
+    for (int i = 0; i < 10; ++i) {
+        for (const int size : {0, 1'000'000, 16'352, 70'000, 5})
+            requests += requestBytes("Z2BL", 0, QByteArray(size, 'x'));
+    }
+    TlsPeer booster(server);
+    booster.send(requests);
+    EXPECT_EQ(booster.read(50 * 20).size(), 50 * 20);
+    EXPECT_LE(mostBeyond, 64 << 10);
+}
+
 TEST_F(SslServerTest, serves_the_next_requests_of_a_kept_connection)
 {
     ZT::socketTimes().staleCheck = 200;
@@ -545,12 +569,12 @@ TEST_F(SslServerTest, accepts_again_after_it_ran_out_of_files)
         address.sin_family = AF_INET;
         address.sin_port = htons(port);
         address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        ASSERT_EQ(::connect(client, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
 
         rlimit usual{};
         getrlimit(RLIMIT_NOFILE, &usual);
         const rlimit exhausted{static_cast<rlim_t>(client) + 1, usual.rlim_max};
         setrlimit(RLIMIT_NOFILE, &exhausted);
+        EXPECT_EQ(::connect(client, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
         EXPECT_FALSE(waitFor([] { return ConnectionPlace::taken() > 0; }, 300));
         setrlimit(RLIMIT_NOFILE, &usual);
         EXPECT_TRUE(waitFor([] { return ConnectionPlace::taken() > 0; }));

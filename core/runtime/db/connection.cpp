@@ -2,6 +2,7 @@
 
 #include "runtime/db/database_mgr.h"
 #include "runtime/log.h"
+#include "runtime/quit_flag.h"
 
 #include <QCoreApplication>
 #include <QDeadlineTimer>
@@ -26,6 +27,11 @@ constexpr quint64 kLockRange = quint64(0x5A544C4B) << 32;
 quint64 lockKey(quint64 key)
 {
     return key >> 32 ? key : kLockRange | key;
+}
+
+bool isEnding()
+{
+    return isQuitRequested() || isTerminationRequested();
 }
 
 QString connectionMessage(const pg_conn* handle)
@@ -124,15 +130,17 @@ void DatabaseConnection::ensureOpen(const QString& statement)
         if (reason.isNull())
             return;
         close();
-        if (left == 0) {
+        if (left > 0 && !isEnding()) {
+            logMessage(kLogInfo,
+                       "cannot open database connection: %1, retries left %2 (waiting 1 second)",
+                       reason, left);
+            QThread::msleep(kPauseBetweenAttempts);
+        }
+        if (left == 0 || isEnding()) {
             logMessage(kLogFatal, "cannot open database connection: %1", reason);
             qDebug("%s", qUtf8Printable(reason));
             throw DatabaseMgrException(DatabaseMgrException::NotOpened);
         }
-        logMessage(kLogInfo,
-                   "cannot open database connection: %1, retries left %2 (waiting 1 second)",
-                   reason, left);
-        QThread::msleep(kPauseBetweenAttempts);
     }
 }
 
