@@ -6,6 +6,7 @@
 #include "clientserver/server_application.h"
 #include "messaging/change_data_manager.h"
 #include "proto/messages.h"
+#include "runtime/budget.h"
 #include "runtime/log.h"
 #include "transport/frame.h"
 #include "transport/ssl_socket.h"
@@ -22,6 +23,18 @@ constexpr quint32 kMaxRequestSize = 1000;
 constexpr qint32 kMaxAdditionalBytes = 256 << 20;
 constexpr qint32 kPieceSize = 1 << 20;
 constexpr int kFarewellMs = 2000;
+
+// Of all requests together
+constinit Budget additionalBytesKept(512 << 20, 64 << 10);
+
+// How many of the bytes that the request announces are read into memory.
+qint32 additionalBytesToKeep(const ZT::AdminRequestData& data)
+{
+    const AdminRequestKind& kind = adminRequestKind(data.code());
+    const qint32 count = data.request.additionalbytes();
+    const bool isWanted = !data.session.isEmpty() && kind.handler && !kind.isUpload();
+    return isWanted && count <= kMaxAdditionalBytes ? count : 0;
+}
 
 } // namespace
 
@@ -111,7 +124,8 @@ void AdminRequestData::performRequestProcessingOnThread()
         return refuse(kUnknownSession);
     }
     const AdminRequestKind& kind = adminRequestKind(code());
-    if (!kind.isUpload() && !readAdditionalBytes()) {
+    const Budget::Share room = additionalBytesKept.take(additionalBytesToKeep(*this));
+    if (!room || (!kind.isUpload() && !readAdditionalBytes())) {
         logMessage(kLogFatal, "request error; the additional data for the request either could not "
                               "be allocated or read - request rejected");
         return refuse(kIllegalRequest);
@@ -141,8 +155,8 @@ bool AdminRequestData::readAdditionalBytes()
         return true;
     if (left < 0 || left > kMaxAdditionalBytes || !m_socket)
         return false;
+    const bool isWanted = additionalBytesToKeep(*this) > 0;
     request.set_additionalbytes(0);
-    const bool isWanted = !session.isEmpty() && adminRequestKind(code()).handler;
     QByteArray piece(std::min(left, kPieceSize), Qt::Uninitialized);
     QDeadlineTimer deadline(kIoTimeoutMs);
     while (left > 0) {
@@ -155,8 +169,11 @@ bool AdminRequestData::readAdditionalBytes()
         left -= count;
         if (!isWanted)
             continue; // on the time that there was for all of it: perhaps nobody has logged on
-        deadline.setRemainingTime(kIoTimeoutMs);
+        // Only a full MiB renews the time: a byte now and then would keep the memory for ever.
+        if ((additionalData.size() + count) / kPieceSize > additionalData.size() / kPieceSize)
+            deadline.setRemainingTime(kIoTimeoutMs);
         try {
+            additionalData.reserve(additionalData.size() + count + left); // at once, without copies
             additionalData.append(piece.constData(), count);
         } catch (const std::bad_alloc&) {
             return false;

@@ -132,7 +132,8 @@ InventoryNotificationListener::InventoryNotificationListener(
 
 void InventoryNotificationListener::chromebooksSynchronized(const msg::Message& message)
 {
-    constexpr char function[] = "void InventoryNotificationListener::chromebooksSynchronized(const msg::Message&)";
+    constexpr char function[] =
+        "void InventoryNotificationListener::chromebooksSynchronized(const msg::Message&)";
     logMessage(kLogDebug, "[%1], Start.", function);
     const QJsonObject body = jsonObjectFromBytes(message.data);
     const std::vector<ucgid_t> added = idsOf(body["new"]);
@@ -142,7 +143,8 @@ void InventoryNotificationListener::chromebooksSynchronized(const msg::Message& 
     const std::unordered_set<ucgid_t> newIds(added.begin(), added.end());
     std::unordered_set<ucgid_t> ids = newIds;
     ids.insert(modified.begin(), modified.end());
-    const std::map<ucgid_t, Item> items = dbUserClientsGroupsData(ZT::DatabaseMgr::getConnection(), ids);
+    const std::map<ucgid_t, Item> items =
+        dbUserClientsGroupsData(ZT::DatabaseMgr::getConnection(), ids);
 
     std::list<const Item*> units;
     std::vector<const Item*> newUsers;

@@ -102,8 +102,9 @@ RevocationRefresh& judgeDevices(ZTServerApplication& application,
             revocations->setCaForClients(list);
         }
     });
-    msg::nats::subscribe(controller, {{}, {}, nats_subjects::kCrlChanged}, revocations,
-                         [revocations](const msg::Message&) { revocations->refresh(); }, Qt::DirectConnection);
+    msg::nats::subscribe(
+        controller, {{}, {}, nats_subjects::kCrlChanged}, revocations,
+        [revocations](const msg::Message&) { revocations->refresh(); }, Qt::DirectConnection);
     // Notices got lost while there was no connection.
     QObject::connect(&controller, &msg::nats::MessagingController::connected, revocations,
                      &RevocationRefresh::refresh, Qt::DirectConnection);
@@ -200,8 +201,10 @@ void pauseDuringModelUpdates(ZTServerApplication& application,
     for (const bool pause : {true, false})
         msg::nats::subscribe(
             controller,
-            {{}, {}, pause ? nats_subjects::kServerUpdateModelStarted
-                           : nats_subjects::kServerUpdateModelFinished},
+            {{},
+             {},
+             pause ? nats_subjects::kServerUpdateModelStarted
+                   : nats_subjects::kServerUpdateModelFinished},
             &application,
             [pause](const msg::Message&) { ZT::SslServer::instance().pauseAccepting(pause); },
             Qt::DirectConnection);
@@ -216,9 +219,8 @@ void subscribeServing(ZTServerApplication& application, msg::nats::MessagingCont
     serveBundleUploads(controller);
 
     pauseDuringModelUpdates(application, controller);
-    on(nats_subjects::kServerUpdateModelFinished, [](const msg::Message&) {
-        ServerDBCache::instance().markModelChanged();
-    });
+    on(nats_subjects::kServerUpdateModelFinished,
+       [](const msg::Message&) { ServerDBCache::instance().markModelChanged(); });
     on(nats_subjects::kServerMdmConfigChanged, [&smartGroups](const msg::Message&) {
         smartGroups.applyPreferences(ServerDBCache::instance().applyPreferencesFromDatabase(
             ZT::DatabaseMgr::getConnection()));

@@ -115,8 +115,8 @@ Outcome guarded(const char* road, quint32 code, const Work& work)
 class ClientRequestService : public QObject {
 public:
     explicit ClientRequestService(msg::MessagingControllerBase& controller)
-        : m_controller(controller), m_subscription(msg::makeSubscription(
-                                        {{}, {}, nats_subjects::kClientServerClientRequest}))
+        : m_controller(controller),
+          m_subscription(msg::makeSubscription({{}, {}, nats_subjects::kClientServerClientRequest}))
     {
         m_pool.setObjectName(QStringLiteral("client requests"));
         m_pool.setMaxThreadCount(std::max(QThread::idealThreadCount(), kBusThreads));

@@ -20,7 +20,7 @@ using Clock = ClientCertificate::Clock;
 namespace {
 
 constexpr auto kRetryRow = 1min;
-constexpr auto kReaderIdle = 5s; // then it ends, and its connection with it
+constexpr auto kReaderIdle = 5s;          // then it ends, and its connection with it
 constexpr qsizetype kMaxSerials = 10'000; // that wait to be read, and that are known to be missing
 
 const char* const kValidCertificates =

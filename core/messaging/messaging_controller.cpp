@@ -310,10 +310,12 @@ void MessagingController::addEncryptedSubject(const QByteArray& pattern)
 }
 
 Subscription* subscribe(MessagingControllerBase& controller, const Subject& subject,
-                        QObject* context, std::function<void(const Message&)> handler, Qt::ConnectionType type)
+                        QObject* context, std::function<void(const Message&)> handler,
+                        Qt::ConnectionType type)
 {
     Subscription* const subscription = makeSubscription(subject).release();
-    QObject::connect(subscription, &Subscription::messageReceived, context, std::move(handler), type);
+    QObject::connect(subscription, &Subscription::messageReceived, context, std::move(handler),
+                     type);
     subscription->moveToThread(context->thread());
     QMetaObject::invokeMethod(context, [=] { subscription->setParent(context); });
     controller.subscribeTo(subscription);

@@ -106,8 +106,8 @@ bool ServerMessageSecurityHandler::postpone(const Message& request, std::functio
     if (!m_certificates->needsLookUp(serial) || isSerialRevoked(serial))
         return false;
     if (!m_certificates->lookUp(serial, request.memorySize(), std::move(ready)))
-        throw failure("NATS request: too many wait for their certificate, refusing serial number %1",
-                      serial);
+        throw failure(
+            "NATS request: too many wait for their certificate, refusing serial number %1", serial);
     return true;
 }
 

@@ -29,9 +29,7 @@ constexpr int kInventoryPort = 20445;
 AuthRestClient::AuthRestClient() : DjangoRestClient({}, 0, kAuthPath)
 {
     const ZT::DjangoService& service = ZT::DjangoService::instance();
-    auto follow = [this, &service] {
-        configure(service.serverData(), false);
-    };
+    auto follow = [this, &service] { configure(service.serverData(), false); };
     connect(&service, &ZT::DjangoService::configurationChanged, this, follow, Qt::DirectConnection);
     follow();
 }

@@ -107,7 +107,7 @@ private:
     void endAcceptor();
 
     std::unique_ptr<ZtFunctorBase> m_functor; // outlives the acceptor, whose threads call it
-    std::thread m_thread;        // makes, owns and destroys the acceptor
+    std::thread m_thread;                     // makes, owns and destroys the acceptor
     mutable std::mutex m_mutex;               // guards `m_acceptor`
     Acceptor* m_acceptor = nullptr;
     std::atomic<quint64> m_maxConnections{100};

@@ -33,7 +33,7 @@ TEST(FrozenDatabase, KeepsNoKnownDeviceOut)
         server.addRow(QString::number(id), id);
     }
     server.start();
-    const qint64 memory = peakMemoryMiB("ztxserver.pid");
+    const qint64 memory = peakMemoryMiB(*server.process);
     const auto session = server.connect("102");
     ASSERT_TRUE(server.isAnswered(*session, "ZBSI"));
 
@@ -53,7 +53,7 @@ TEST(FrozenDatabase, KeepsNoKnownDeviceOut)
         EXPECT_EQ(server.logOnOverBus("101", 101), 101u);
         QThread::msleep(500);
     }
-    EXPECT_LT(peakMemoryMiB("ztxserver.pid") - memory, 100);
+    EXPECT_LT(peakMemoryMiB(*server.process) - memory, 100);
 
     // The main thread still waits.
     server.bus.publish(nats_subjects::kServerUpdateModelStarted, "{}");

@@ -24,17 +24,13 @@
 
 #include "zephtor/zt_gpb/ZTClientMessages.pb.h"
 
-// The most that the process with this PID file has held so far; 0 under a sanitizer, whose own
-// memory would be counted.
-inline qint64 peakMemoryMiB([[maybe_unused]] const QString& pidFile)
+// 0 under a sanitizer, whose own memory would be counted.
+inline qint64 peakMemoryMiB([[maybe_unused]] const ServerProcess& process)
 {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
     return 0;
 #else
-    QFile status("/proc/" + readFileContents("/private/var/run/" + pidFile).split('\n').first() +
-                 "/status");
-    EXPECT_TRUE(status.open(QIODevice::ReadOnly));
-    return QString(status.readAll()).section("VmHWM:", 1).section("kB", 0, 0).toLongLong() / 1024;
+    return process.peakMemoryKiB() / 1024;
 #endif
 }
 
@@ -129,12 +125,11 @@ public:
     // The certificate's row; its client needn't exist, and 0 is none.
     void addRow(const QString& name, int client, int usage = 0, bool isRevoked = false)
     {
-        database().run(
-            fillText("INSERT INTO generic_genericclient (id, zephtor_id) VALUES (%1, NULLIF(%1, 0)) "
-                     "ON CONFLICT DO NOTHING; INSERT INTO ztauth_clientcertificate (client_id, "
-                     "serial_number, pem_data, usage, revocation_date) VALUES (%1, %2, '%3', %4, %5)",
-                     client, serialOf(name), read(name + ".crt"), usage,
-                     isRevoked ? "now()" : "NULL"));
+        database().run(fillText(
+            "INSERT INTO generic_genericclient (id, zephtor_id) VALUES (%1, NULLIF(%1, 0)) "
+            "ON CONFLICT DO NOTHING; INSERT INTO ztauth_clientcertificate (client_id, "
+            "serial_number, pem_data, usage, revocation_date) VALUES (%1, %2, '%3', %4, %5)",
+            client, serialOf(name), read(name + ".crt"), usage, isRevoked ? "now()" : "NULL"));
     }
     QByteArray serialOf(const QString& name) const
     {
@@ -185,8 +180,8 @@ public:
         BusPeer::Inbox inbox = bus.inbox();
         ask(logonRequest(client), proof(name, logonRequest(client)), inbox.subject);
         std::optional<QByteArray> answer;
-        EXPECT_TRUE(waitFor([&] { return (answer = inbox.next()) || impostors() > before; },
-                            kPatienceMs));
+        EXPECT_TRUE(
+            waitFor([&] { return (answer = inbox.next()) || impostors() > before; }, kPatienceMs));
         QBuffer buffer;
         buffer.setData(answer.value_or(QByteArray()));
         buffer.open(QIODevice::ReadOnly);
