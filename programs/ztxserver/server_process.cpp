@@ -2,6 +2,7 @@
 
 #include "adminserver/admin_process.h"
 #include "adminserver/admin_request.h"
+#include "adminserver/imaging_serials.h"
 #include "clientserver/client_process.h"
 #include "clientserver/server_application.h"
 #include "clientserver/server_ports.h"
@@ -117,6 +118,7 @@ std::optional<int> startMode(ZTServerApplication& application, Mode mode)
     setupWebServiceLink(application, ZT::DatabaseMgr::getConnection());
     // The web application tells them, which can only now be asked.
     setModelLocks(&application.restrictionManager());
+    ImagingSerialsCache::instance().start(application.restrictionManager());
     return std::nullopt;
 }
 

@@ -10,6 +10,11 @@ namespace gpb_client {
 class UserManifest;
 }
 
+// The ids under which the manifests are stored for devices that have none of their own: those that
+// will join the model by themselves, and all others.
+constexpr quint64 kAutoAddManifestId = 101;
+constexpr quint64 kDefaultManifestId = 0;
+
 using TextsById = QHash<quint32, QString>;
 
 // The names come from the two maps, never from the message; an unknown id has an empty one.

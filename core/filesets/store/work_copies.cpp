@@ -64,8 +64,10 @@ bool WorkCopies::copyFork(quint32 fromFileId, quint32 toFileId, char fork, const
 {
     QFile source(latestForkPath(fromFileId, fork));
     QFile copy(workCopyPath(toFileId, fork));
-    if (!source.open(QIODevice::ReadOnly | QIODevice::Unbuffered) || !makeAdminWorkFolder() ||
-        !copy.open(QIODevice::WriteOnly | QIODevice::Unbuffered))
+    if (!source.open(QIODevice::ReadOnly | QIODevice::Unbuffered) || !makeAdminWorkFolder())
+        return false;
+    copy.remove(); // never written over: it can be a second name of the published fork
+    if (!copy.open(QIODevice::WriteOnly | QIODevice::Unbuffered))
         return false;
     m_paths.append(copy.fileName());
     QByteArray piece(kPieceSize, Qt::Uninitialized);

@@ -1,0 +1,93 @@
+#include "adminserver/imaging_serials.h"
+
+#include "adminserver/admin_threads.h"
+#include "messaging/change_data_manager.h"
+#include "rest/restriction_manager.h"
+#include "runtime/db/database_mgr.h"
+#include "runtime/db/transaction.h"
+#include "runtime/log.h"
+#include "runtime/singleton.h"
+
+#include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
+
+#include <QTimer>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+std::map<ucgid_t, QString> changedSerials(const ImagingInformationById& before,
+                                          const ImagingInformationById& now)
+{
+    std::map<ucgid_t, QString> serials;
+    for (const auto& [id, client] : now) {
+        const auto known = before.find(id);
+        if (!client.serial.isEmpty() && (known == before.end() || known->second != client))
+            serials.emplace(id, client.serial);
+    }
+    return serials;
+}
+
+} // namespace
+
+ImagingSerialsCache& ImagingSerialsCache::instance()
+{
+    return mainThreadSingleton<ImagingSerialsCache>();
+}
+
+void ImagingSerialsCache::start(const RestrictionManager& locks)
+{
+    admin_threads::runInBackground([this, &locks] {
+        if (locks.isLocked(kModelRevertKey))
+            logMessage(kLogTrace, "[%1] Revert Model in progress, doing nothing",
+                       "void ImagingSerialsCache::fetchImagingSerials()");
+        else
+            fetchImagingSerials();
+        QMetaObject::invokeMethod(this, [this, &locks] {
+            QTimer::singleShot(20s, this, [this, &locks] { start(locks); });
+        });
+    });
+}
+
+void ImagingSerialsCache::fetchImagingSerials()
+{
+    try {
+        refresh();
+    } catch (const std::exception& error) {
+        logMessage(kLogFatal, "Unable to refresh imaging serial cache; reason = %1", error.what());
+    }
+}
+
+void ImagingSerialsCache::refresh()
+{
+    const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
+    ZT::DatabaseTransaction transaction(QStringLiteral("Admin DB: process serials"), connection);
+    if (!connection->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_SYNC_KEY,
+                                             ZT::DatabaseConnection::TryLock |
+                                                 ZT::DatabaseConnection::SharedLock))
+        return;
+    ImagingInformationById clients = imagingInventoryData(connection, {});
+    const std::map<ucgid_t, QString> serials = changedSerials(*m_clients.get(), clients);
+    const std::vector<ucgid_t> written = dbUpdateSerials(connection, serials);
+    transaction.commit();
+    m_clients.set(std::move(clients)); // only now: what wasn't written counts as changed next time
+
+    if (written.empty())
+        return;
+    gpb_server::ChangePacket packet;
+    packet.set_change_type(gpb_server::ZTS_CHANGE_USER);
+    for (const ucgid_t id : written) {
+        gpb_server::UserClientGroupCloneData& item = *packet.add_ucg_data();
+        item.set_id(id);
+        item.set_serialormac(serials.at(id).toStdString());
+    }
+    ChangeDataManager::instance().addChangeDataPacket(std::move(packet));
+    ChangeDataManager::instance().flush();
+}
+
+ImagingInformation ImagingSerialsCache::serialInfo(ucgid_t id) const
+{
+    const auto clients = m_clients.get();
+    const auto client = clients->find(id);
+    return client == clients->end() ? ImagingInformation() : client->second;
+}

@@ -1,0 +1,31 @@
+// The serials and network addresses of all desktop clients, as the inventory has them. A serial
+// that has changed there is written into the model, and the consoles are told.
+#pragma once
+
+#include "admindb/clients/imaging_data.h"
+#include "runtime/snapshot.h"
+
+#include <QObject>
+
+class RestrictionManager;
+
+class ImagingSerialsCache : public QObject {
+public:
+    static ImagingSerialsCache& instance(); // on the main thread
+
+    // Refreshes in the background: at once, and 20 seconds after each run. Not while `locks` say
+    // that the model is being reverted.
+    void start(const RestrictionManager& locks);
+
+    // One refresh, on the calling thread and its connection. Does nothing while the model is being
+    // changed or exchanged with the client server; after a failure everything is as before.
+    void fetchImagingSerials();
+
+    // Empty for a client that the inventory doesn't know. Any thread may call.
+    ImagingInformation serialInfo(ucgid_t id) const;
+
+private:
+    void refresh();
+
+    Snapshot<ImagingInformationById> m_clients;
+};

@@ -1,0 +1,103 @@
+// Stands in for the web application's update of the model: publishes to devices what
+// administrators have changed. It finds database, data folder and message bus as the servers do.
+
+#include "manifests.h"
+#include "store.h"
+#include "tables.h"
+
+#include "admindb/content/content_changes.h"
+#include "admindb/settings/model_info.h"
+#include "admindb/settings/name_value_pair.h"
+#include "filesets/formats/manifest_blob.h"
+#include "messaging/messaging_controller.h"
+#include "runtime/db/database_mgr.h"
+#include "runtime/db/transaction.h"
+#include "runtime/log.h"
+#include "runtime/names/nats_subjects.h"
+#include "runtime/paths.h"
+#include "runtime/process/process_guard.h"
+#include "startup/process_startup.h"
+
+#include "zephtor/zt_gpb/ZTClientMessages.pb.h"
+#include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
+#include "zephtor/zt_gpb/ZTServerMessages.pb.h"
+
+#include <QCoreApplication>
+#include <QThread>
+
+#include <cstdio>
+
+namespace {
+
+constexpr int kBusWaitMs = 5000;
+
+// Without the bus the update goes on: the client server notices a new number by itself.
+void connectToBus(msg::nats::MessagingController& bus)
+{
+    if (msg::nats::loadNatsConfiguration(bus, "Zephtor Model Update").client_certificate().empty())
+        return;
+    for (const QDeadlineTimer end(kBusWaitMs); !bus.isConnected() && !end.hasExpired();)
+        QThread::msleep(5);
+}
+
+void store(const ZT::DatabaseConnectionPtr& connection, const QString& name,
+           const google::protobuf::MessageLite& value)
+{
+    DB_NameValuePair pair(name);
+    pair.setValue(value);
+    pair.upsert(connection);
+}
+
+qint32 updateModel()
+{
+    const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
+    ZT::DatabaseTransaction transaction(QStringLiteral("update the model"), connection);
+    connection->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_RUNNING_KEY);
+    connection->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_SYNC_KEY);
+    lockFilesetContent(connection); // uploads take neither of the two
+    gpb_server::ModelInfo model;
+    model.set_model_number(loadModelInfo() + 1);
+
+    const std::vector<Fork> forks = publishContent(connection);
+    publishTables(connection);
+    store(connection, userManifestResponseCacheKey(),
+          makeManifests(connection, model.model_number()));
+    store(connection, QStringLiteral("model_info"), model);
+    transaction.commit();
+
+    removeLeftovers(connection, forks);
+    return model.model_number();
+}
+
+} // namespace
+
+int main(int argc, char** argv)
+{
+    QCoreApplication application(argc, argv);
+    if (argc != 2 || qstrcmp(argv[1], "update") != 0) {
+        std::fputs("usage: ztmodel update\n", stderr);
+        return 1;
+    }
+    setUmask(022);
+    ignoreSigPipe();
+    initMetaTypesAndNetworkLayer(true);
+    if (!initServerPaths(defaultServerBasePath()))
+        return 1;
+    setupLogging(logFolderPath() + "/ztmodel.log", kLogInfo, false, "MDL");
+    ZT::setDatabaseMgrClassName(QStringLiteral("model"));
+
+    msg::nats::MessagingController bus(nullptr);
+    connectToBus(bus);
+    const auto announce = [&](const char* subject) { bus.publish({subject, {}, {}}); };
+    announce(nats_subjects::kServerUpdateModelStarted);
+    int exitCode = 0;
+    try {
+        std::printf("%d\n", updateModel());
+        announce(nats_subjects::kServerUpdateModelFinishedFilesetsBuild);
+    } catch (const std::exception& error) {
+        std::fprintf(stderr, "ztmodel: %s\n", error.what());
+        exitCode = 1;
+    }
+    announce(nats_subjects::kServerUpdateModelFinished);
+    return exitCode;
+}
