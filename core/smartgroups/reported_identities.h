@@ -11,7 +11,7 @@ class ClientIdentitySet;
 
 class ReportedIdentities {
 public:
-    // Replaces what the client has told before.
+    // Replaces what the client has told before. Names that are too long, or too many, are left out.
     void addIdentitiesForClient(ucgid_t client, const gpb_server::ClientIdentitySet& identities);
 
     // In a transaction of its own. When that throws, they wait for the next time.

@@ -113,6 +113,7 @@ void addDirectory(Data& data)
                     {id++, quint32(group + 1), 0, 4, quint32(1000 + user), {}, {}, {}});
         }
     }
+    std::ranges::sort(data.directory, {}, &ZT::LDAPExtractInformation::id);
 }
 
 QByteArray directoryRules(int group)
@@ -177,6 +178,10 @@ double withDirectoryRules(int count)
         if (entry.original_id)
             sets[entry.parent_id - 1].insert(entry.original_id);
     }
+    const double indexing = processorMs(
+        [&] { return data; }, [](Data copy) { ZT::evaluateSmartFilters(std::move(copy), {}); });
+    std::printf("without any group, %zu directory rows and %d clients take %.0f ms\n",
+                data.directory.size(), count, indexing);
     return compare("directory rules", std::move(data), directoryRules,
                    [&](const Data& all) { return bareLookUps(sets, all); });
 }

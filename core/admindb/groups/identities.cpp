@@ -22,6 +22,7 @@ List changesOf(const List& reported, const List& stored)
         domains.insert(identity.short_name, identity.domain_name);
     QSet<QString> seen;
     List changes;
+    size_t count = stored.size();
     for (const DB_UserIdentityRecord& identity : reported) {
         const QString name = storedForm(identity.short_name);
         const QString domain = storedForm(identity.domain_name);
@@ -29,7 +30,8 @@ List changesOf(const List& reported, const List& stored)
             continue;
         seen.insert(name);
         const auto known = domains.constFind(name);
-        if (known == domains.cend() || *known != domain)
+        if (known == domains.cend() ? ++count <= DB_UserIdentity::kMostOfOneClient
+                                    : *known != domain)
             changes.push_back({name, domain});
     }
     return changes;

@@ -18,6 +18,9 @@ class DB_UserIdentity {
 public:
     using List = std::vector<DB_UserIdentityRecord>;
 
+    // Every evaluation reads them all: no client gets more, whatever it reports in its life.
+    static constexpr size_t kMostOfOneClient = 10'000;
+
     static std::unordered_map<ucgid_t, List>
     getAllIdentities(const ZT::DatabaseConnectionPtr& connection);
 

@@ -6,6 +6,8 @@
 #include "runtime/log.h"
 #include "runtime/singleton.h"
 
+#include <QDateTime>
+
 #include <algorithm>
 
 std::chrono::minutes refreshPeriod(int minutes)
@@ -32,7 +34,7 @@ IntegratedInventoryInquirer::IntegratedInventoryInquirer(const InventoryClient* 
     });
     connect(this, &Self::_updateInterval, this, [this](int interval) {
         if (!m_timer.isActive() || m_timer.interval() != interval)
-            m_timer.start(interval);
+            setInterval(std::chrono::milliseconds(interval), false);
     });
     connect(&m_timer, &QTimer::timeout, this,
             [this] { onRefreshSpecificQueries(currentQueries()); });
@@ -43,6 +45,18 @@ IntegratedInventoryInquirer::~IntegratedInventoryInquirer() = default;
 void IntegratedInventoryInquirer::setRefreshPeriod(int minutes)
 {
     emit _updateInterval(int(std::chrono::milliseconds(refreshPeriod(minutes)).count()));
+}
+
+void IntegratedInventoryInquirer::setInterval(std::chrono::milliseconds interval, bool isSingleShot)
+{
+    m_timer.setSingleShot(isSingleShot);
+    m_timer.start(interval);
+}
+
+void IntegratedInventoryInquirer::scheduleInventoryInquirerAtMidnight()
+{
+    const QDateTime now = QDateTime::currentDateTime();
+    setInterval(std::chrono::milliseconds(now.msecsTo(now.date().addDays(1).startOfDay())), true);
 }
 
 bool IntegratedInventoryInquirer::follows(const UniqueJsonQueries& queries) const

@@ -32,7 +32,10 @@ public:
     // From any thread. The timer starts anew unless it runs with this period already.
     void setRefreshPeriod(int minutes);
 
-    // Whether all of them are in the present set. On the main thread.
+    // These three on the main thread. The first two start the timer anew.
+    void setInterval(std::chrono::milliseconds interval, bool isSingleShot);
+    void scheduleInventoryInquirerAtMidnight(); // once
+    // Whether all of them are in the present set.
     bool follows(const UniqueJsonQueries& queries) const;
 
 signals:

@@ -4,6 +4,8 @@
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
+#include <algorithm>
+
 namespace {
 
 bool isClone(const ZT::LDAPExtractInformation& entry)
@@ -26,21 +28,33 @@ namespace ZT {
 LDAPDataCache::LDAPDataCache(std::vector<LDAPExtractInformation> rows) : m_rows(std::move(rows))
 {
     chooseAmongNamesakes();
-    m_byId.reserve(qsizetype(m_rows.size()));
+    m_byId.reserve(m_byDn.size());
+    m_byUidPart.reserve(m_byDn.size());
+    m_byPrettyName.reserve(m_byDn.size());
     for (const Entry& entry : m_rows) {
         if (!isClone(entry)) {
             if (m_byDn.value(entry.dn) != &entry)
                 continue;
+            m_byId.insert(entry.id, &entry);
             m_byUidPart.insert(entry.uid_part.toLower(), entry.id);
             m_byPrettyName.insert(entry.pretty_name.toLower(), entry.id);
         }
-        m_byId.insert(entry.id, &entry);
         m_byParent[entry.parent_id].push_back(&entry);
+        ++m_count;
     }
+}
+
+const LDAPExtractInformation* LDAPDataCache::entryOf(quint32 id) const
+{
+    if (const Entry* const entry = m_byId.value(id))
+        return entry;
+    const auto row = std::ranges::lower_bound(m_rows, id, {}, &Entry::id);
+    return row != m_rows.end() && row->id == id && isClone(*row) ? &*row : nullptr;
 }
 
 void LDAPDataCache::chooseAmongNamesakes()
 {
+    m_byDn.reserve(qsizetype(m_rows.size()) - std::ranges::count_if(m_rows, isClone));
     for (const Entry& entry : m_rows) {
         if (isClone(entry))
             continue;
@@ -68,7 +82,7 @@ DirectoryMembers LDAPDataCache::membersOf(const DirectoryGroup& group) const
         const Entry* const entry = waiting.back();
         waiting.pop_back();
         if (isClone(*entry)) {
-            const Entry* const original = m_byId.value(entry->original_id);
+            const Entry* const original = entryOf(entry->original_id);
             if (!original || copiedClones.contains(original->id))
                 continue;
             if (isClone(*original))

@@ -11,12 +11,13 @@ namespace ZT {
 
 class LDAPDataCache {
 public:
-    // Of entries with one distinguished name the first counts that isn't an orphan, else the first.
+    // The rows ascend by id. Of those with one distinguished name the first counts that isn't an
+    // orphan, else the first.
     explicit LDAPDataCache(std::vector<LDAPExtractInformation> rows);
     LDAPDataCache(const LDAPDataCache&) = delete;
     LDAPDataCache& operator=(const LDAPDataCache&) = delete;
 
-    qsizetype count() const { return m_byId.size(); }
+    size_t count() const { return m_count; }
 
     // The group itself, and what is in it or is copied by a clone in it. Its name must be spelled
     // as it is stored.
@@ -29,9 +30,12 @@ public:
 private:
     using Entry = LDAPExtractInformation;
     void chooseAmongNamesakes();
+    const Entry* entryOf(quint32 id) const;
 
     const std::vector<Entry> m_rows;
-    QHash<QString, const Entry*> m_byDn; // without clones, which bear their original's
+    size_t m_count = 0;
+    // These two without the clones, which are most of the rows and bear their original's name.
+    QHash<QString, const Entry*> m_byDn;
     QHash<quint32, const Entry*> m_byId;
     QHash<quint32, std::vector<const Entry*>> m_byParent;
     QMultiHash<QString, quint32> m_byUidPart; // these two in lower case

@@ -13,8 +13,10 @@ namespace {
 
 using Data = ZT::SmartFilterMembershipData;
 
-// What a thread takes on at a time.
-constexpr size_t kClientsInBlock = 512;
+// A thread asks so many groups about so many clients in a row, which then stay in the processor's
+// cache: all clients don't fit into it.
+constexpr size_t kGroupsInBlock = 8;
+constexpr size_t kClientsInBlock = 1024;
 
 // Calls `work` with each number below `count`, here and on threads of its own.
 template <typename Work>
@@ -33,15 +35,13 @@ void inParallel(size_t count, const std::stop_token& stop, const Work& work)
         other.get();
 }
 
-size_t blockCount(const Data& data)
+template <typename Element>
+std::vector<std::span<Element>> blocksOf(std::vector<Element>& all, size_t size)
 {
-    return (data.perUser.size() + kClientsInBlock - 1) / kClientsInBlock;
-}
-
-std::span<PerUserExpressionData> blockOf(Data& data, size_t number)
-{
-    const auto rest = std::span(data.perUser).subspan(number * kClientsInBlock);
-    return rest.first(std::min(rest.size(), kClientsInBlock));
+    std::vector<std::span<Element>> blocks;
+    for (size_t first = 0; first < all.size(); first += size)
+        blocks.emplace_back(&all[first], std::min(size, all.size() - first));
+    return blocks;
 }
 
 std::map<DirectoryGroup, DirectoryMembers> membersOfNamedGroups(const Data& data,
@@ -87,13 +87,26 @@ void prepareDirectory(Data& data, EvaluationContext& context, const std::stop_to
     logMessage(kLogDebug,
                "Smart Filter: completed prep of %1 LDAP DN entries, preparing per-user data",
                context.groupMembers.size());
-    if (directory.count() > 0)
-        inParallel(blockCount(data), stop, [&](size_t number) {
-            for (PerUserExpressionData& client : blockOf(data, number))
-                findInDirectory(client, data, directory);
-        });
+    const auto blocks = blocksOf(data.perUser, kClientsInBlock);
+    inParallel(directory.count() > 0 ? blocks.size() : 0, stop, [&](size_t number) {
+        for (PerUserExpressionData& client : blocks[number])
+            findInDirectory(client, data, directory);
+    });
     logMessage(kLogDebug, "Smart Filter: completed prep of %1 user records", data.perUser.size());
 }
+
+struct GroupTask {
+    ExpressionBuilder builder;
+    EvaluationResult* result;
+
+    void ask(std::span<const PerUserExpressionData> clients)
+    {
+        for (const PerUserExpressionData& client : clients) {
+            if (builder.evaluate(client))
+                result->members.push_back(client.ucgId);
+        }
+    }
+};
 
 } // namespace
 
@@ -110,21 +123,20 @@ evaluateSmartFilters(SmartFilterMembershipData data,
     logMessage(kLogDebug, "Smart Filter: running %1 rules across %2 users", data.groups.size(),
                data.perUser.size());
     EvaluationResults results;
-    std::vector<std::pair<const Rule*, EvaluationResult*>> tasks;
+    std::vector<GroupTask> tasks;
     for (const auto& [id, group] : data.groups) {
         results[id].filterId = group.filterId;
-        tasks.emplace_back(group.rule.get(), &results[id]);
+        GroupTask task{{}, &results[id]};
+        if (task.builder.setRule(group.rule.get(), context))
+            tasks.push_back(std::move(task));
     }
-    inParallel(tasks.size(), stop, [&](size_t number) {
-        ExpressionBuilder builder;
-        if (!builder.setRule(tasks[number].first, context))
-            return;
-        std::vector<ucgid_t> members;
-        for (const PerUserExpressionData& client : data.perUser) {
-            if (builder.evaluate(client))
-                members.push_back(client.ucgId);
+    const auto groupBlocks = blocksOf(tasks, kGroupsInBlock);
+    const auto clientBlocks = blocksOf(data.perUser, kClientsInBlock);
+    inParallel(groupBlocks.size(), stop, [&](size_t number) {
+        for (const auto clients : clientBlocks) {
+            for (GroupTask& task : groupBlocks[number])
+                task.ask(clients);
         }
-        tasks[number].second->members = std::move(members);
     });
     logMessage(kLogDebug, "Smart Filter: done with rules");
     return results;

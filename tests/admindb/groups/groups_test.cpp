@@ -74,6 +74,18 @@ TEST_F(Groups, IdentitiesAreAddedAndChangedButNeverRemoved)
         first + ", 1 eve E new, 2 bob A new, 4 fay F new");
 }
 
+TEST_F(Groups, OneClientCannotFillTheTableOfIdentities)
+{
+    database.run(QString("INSERT INTO admin.user_identity (ucg_id, short_name, last_updated) "
+                         "SELECT 1, n, 5 FROM generate_series(2, %1) n")
+                     .arg(DB_UserIdentity::kMostOfOneClient));
+    DB_UserIdentity::storeIdentities(
+        connection, {{1, {{"last", "A"}, {"more", "A"}, {"2", "A"}}}, {2, {{"other", "A"}}}});
+    EXPECT_EQ(database.read("SELECT string_agg(short_name, ' ' ORDER BY short_name) "
+                            "FROM admin.user_identity WHERE domain_name = 'A'"),
+              "2 last other");
+}
+
 TEST_F(Groups, AnEventStaysWhileItsChangeIsNotCommitted)
 {
     database.run("INSERT INTO admin.user_clone_group (id, type) VALUES (1, 13), (2, 13), (3, 24);"

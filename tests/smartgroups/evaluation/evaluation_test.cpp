@@ -264,7 +264,7 @@ TEST_F(Schedule, GroupsFollowTheirReportsAndKeepTheirMembersWhenOneFails)
     publish(smartGroup(2, allOf({inReport("b")})) + smartGroup(3, kLab));
     EXPECT_EQ(evaluate(), "1:102 2:102 3:101,102");
     answer("b", {});
-    emit inquirer._refreshAllQueries();
+    inquirer.setInterval(1ms, true);
     EXPECT_TRUE(waitFor([&] { return work() == "1:102 3:101,102"; }));
 }
 
@@ -454,6 +454,17 @@ TEST_F(Evaluation, UserNamesComeFromTheInventoryServiceAndFromNotices)
     names.findChild<QTimer*>()->start(0);
     ASSERT_TRUE(waitFor([&] { return names.lookup("m3") == "Cy"; }));
     EXPECT_EQ(names.lookup("m1"), "");
+}
+
+TEST_F(Evaluation, TheInventoryIsAskedOnceAMinuteAtMost)
+{
+    const QTimer& timer = *inquirer.findChild<QTimer*>();
+    for (const auto& [stored, period] : {std::pair(15, 15min), {0, 1min}, {-3, 1min}}) {
+        inquirer.setRefreshPeriod(stored);
+        EXPECT_EQ(timer.intervalAsDuration(), period);
+    }
+    inquirer.setRefreshPeriod(std::numeric_limits<int>::max());
+    EXPECT_GT(timer.intervalAsDuration(), 24h);
 }
 
 TEST_F(Evaluation, AChangedListOfAppleDevicesIsNoticedOnce)
