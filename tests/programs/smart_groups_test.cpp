@@ -3,10 +3,12 @@
 #include "admindb/clients/device_certificates.h"
 #include "messaging/messaging_controller.h"
 #include "proto/messages.h"
+#include "runtime/db/transaction.h"
 #include "runtime/names/nats_subjects.h"
 #include "runtime/settings.h"
 #include "support/admin_server.h"
 #include "support/change_feed.h"
+#include "support/model_update.h"
 #include "support/smart_groups.h"
 
 #include <QTcpSocket>
@@ -21,6 +23,7 @@ namespace {
 const char* const kServing = "ZT Server Process: now listening";
 const char* const kReports = "POST inv/api/v1/query/execute/";
 const QByteArray kLab = allOf({rule("client_name", "begins", "LAB")});
+const char* const kAnn = R"(json={"ucgId":101,"client":[{"clientName":"A","shortName":"Ann"}]})";
 constexpr int kPatienceMs = 60'000;
 
 bool becomes(WholeSystem& system, const QString& sql, const char* expected)
@@ -105,8 +108,8 @@ TEST(SmartGroups, DevicesAndTheWebApplicationLearnTheMembers)
     ASSERT_TRUE(server->waitForLog("public key for client request/reply stored"));
     ASSERT_TRUE(server->waitForLog(kServing));
 
-    system.database.run(smartGroup(7, kLab) + kPublishFilters);
-    announce(nats_subjects::kServerUpdateModelFinished);
+    system.database.run(smartGroup(7, kLab));
+    updateModel();
     ASSERT_TRUE(becomes(system, kStoredMembers, "7:101,103,104"));
     const auto hasTold = [&](const char* request, const QByteArray& body) {
         return waitFor([&] {
@@ -125,6 +128,12 @@ TEST(SmartGroups, DevicesAndTheWebApplicationLearnTheMembers)
     EXPECT_THAT(narrow, HasSubstr("smart group 7, filter 7, since "));
     EXPECT_NE(narrow, wide);
     EXPECT_EQ(askAsDevice(system, "--tls", {"ucgId=102"}), "") << "another client's";
+    {
+        const auto connection = system.database.connection();
+        ZT::DatabaseTransaction outOfReach("test", connection);
+        connection->execute("LOCK admin.smart_group_membership, admin.user_identity, admin.user");
+        EXPECT_EQ(askAsDevice(system, "--tls", {kAnn}), wide);
+    }
 
     const QString rows = "SELECT string_agg(xmin || ' ' || m::text, ',' ORDER BY member_ucg_id) "
                          "FROM admin.smart_group_membership m";
@@ -162,10 +171,7 @@ TEST(SmartGroups, ReportsAndIdentitiesMoveAClientInBothServers)
     ASSERT_TRUE(becomes(system, kStoredMembers, ""));
     ASSERT_TRUE(treeBecomes(admin, *console, ""));
 
-    EXPECT_NE(
-        askAsDevice(system, "--tls",
-                    {R"(json={"ucgId":101,"client":[{"clientName":"A","shortName":"Ann"}]})"}),
-        "");
+    EXPECT_NE(askAsDevice(system, "--tls", {kAnn}), "");
     EXPECT_EQ(resultOf(console->ask(ZTS_REFRESH_ALL_SMART_GROUPS)), 0);
     EXPECT_TRUE(becomes(system, kStoredMembers, "8:101"));
     EXPECT_TRUE(becomes(system, kClonesInTree, "8:101")); // by the server's own check
@@ -197,6 +203,10 @@ TEST(SmartGroups, ConsolesSeeClonesComeAndGoAndConvertGroups)
     const UserClientGroupCloneData clone = packets[1].ucg_data(0);
     EXPECT_THAT(clone.ShortDebugString(), HasSubstr("parent_id: 7 original_id: 101 type: 15"));
     EXPECT_EQ(database.read("SELECT count(*) FROM admin.admin_ucg_permissions"), "3");
+    UserClientGroupCloneDataList tree;
+    ASSERT_TRUE(
+        readProtobufFromByteArray(tree, console->ask(ZTS_GET_ALL_USERS_AND_GROUPS).value().data));
+    EXPECT_THAT(tree.ShortDebugString(), HasSubstr("parent_id: 7 original_id: 102 type: 15"));
 
     database.run(
         QString("INSERT INTO admin.fileset (id) VALUES (1);"

@@ -1,6 +1,7 @@
 #include "smartgroups/changes/inquirer.h"
 
 #include "admindb/clients/client_lookups.h"
+#include "filesets/formats/variant_maps.h"
 #include "rest/json.h"
 #include "rest/query_executor.h"
 #include "runtime/log.h"
@@ -155,7 +156,7 @@ void IntegratedInventoryInquirer::onNewClientsReceived(const HashTaggedJsonQuery
     UcgIDVector clients;
     clients.reserve(page.rows.size());
     for (const QVariant& row : page.rows) {
-        if (const ucgid_t id = row.toList().value(0).toULongLong())
+        if (const ucgid_t id = elementsOf(row).value(0).toULongLong())
             clients.append(id);
     }
     // Rules search the list, and changes are found by comparing two.
