@@ -13,6 +13,10 @@
 #include <QThread>
 #include <QThreadPool>
 
+// Read by the allocator. Left to itself it takes no small piece out of a large freed area, and a
+// second flood of requests would come on top of what the first has just given back.
+[[gnu::visibility("default")]] const char* malloc_conf = "lg_extent_max_active_fit:20";
+
 namespace {
 
 void openLog(const ServerOptions& options)

@@ -140,7 +140,7 @@ TEST(Senders, ShareOneBudgetForUnfinishedRequests)
         }
         EXPECT_EQ(server.logOnOverTls("own", 101), 101u);
         // The allocator rounds each piece of a socket's buffer up by a quarter.
-        EXPECT_LT(peakMemoryMiB(*server.process) - before, 512 * 3 / 2) << round;
+        EXPECT_LT(peakMemoryMiB(*server.process) - before, 512 * 5 / 4 + 48) << round;
         for (const auto& socket : flood)
             socket->disconnectFromHost();
         ASSERT_TRUE(waitFor([] {
