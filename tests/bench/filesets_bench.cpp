@@ -11,7 +11,7 @@
 #include "transport/frame.h"
 #include "ztconsole/transfers.h"
 
-#include <QBuffer>
+#include <QRandomGenerator>
 #include <QSslKey>
 #include <QTcpServer>
 
@@ -27,6 +27,7 @@ namespace {
 
 constexpr qint64 kChunkSize = 4 << 20;
 constexpr qint64 kForkSize = 2ll << 30;
+constexpr qint64 kPieceSize = 256 << 10;
 constexpr int kFiles = 100'000;
 constexpr int kFolders = 5'000;
 constexpr char kFileColumns[] =
@@ -62,13 +63,6 @@ void printSpeeds(const char* name, double measured, double bare)
                 kMebibytes / measured, kMebibytes / bare, bare / measured);
 }
 
-qint64 peakMebibytesOfServer()
-{
-    const int id = readFileContents(serverPaths().adminPidFile).trimmed().toInt();
-    const QString status = readFileContents(fillText("/proc/%1/status", id));
-    return status.section("VmHWM:", 1).section("kB", 0, 0).toLongLong() / 1024;
-}
-
 // Sends the chunk over and over to a thread that writes it into a file.
 void bareTlsCopy(const QByteArray& chunk, const QString& path)
 {
@@ -91,7 +85,7 @@ void bareTlsCopy(const QByteArray& chunk, const QString& path)
         socket.startServerEncryption();
         QFile file(path);
         ASSERT_TRUE(file.open(QIODevice::WriteOnly | QIODevice::Unbuffered));
-        QByteArray piece(256 << 10, 0);
+        QByteArray piece(kPieceSize, 0);
         for (qint64 left = kForkSize; left > 0;) {
             ASSERT_TRUE(waitForAvailable(socket, 1, kIoTimeoutMs));
             left -= file.write(piece.constData(), socket.read(piece.data(), piece.size()));
@@ -102,16 +96,17 @@ void bareTlsCopy(const QByteArray& chunk, const QString& path)
     socket.setPeerVerifyMode(QSslSocket::VerifyNone);
     socket.connectToHostEncrypted("127.0.0.1", port.get_future().get());
     ASSERT_TRUE(socket.waitForEncrypted());
-    for (qint64 sent = 0; sent < kForkSize; sent += kChunkSize) {
-        socket.write(chunk);
+    for (qint64 sent = 0; sent < kForkSize; sent += kPieceSize) {
+        socket.write(chunk.constData() + sent % kChunkSize, kPieceSize);
         while (socket.bytesToWrite() + socket.encryptedBytesToWrite() > 0)
             ASSERT_TRUE(socket.waitForBytesWritten() || socket.state() == socket.ConnectedState);
     }
     receiver.join();
 }
 
-void measureTransfers(ConsoleClient& console, TestDatabase& database)
+void measureTransfers(ConsoleClient& console, AdminServer& server)
 {
+    TestDatabase& database = server.system.database;
     const quint32 fileset = makeFileset(database, "Large");
     const auto made = console.ask(ZTS_NEW_FILE, {kRootFolder, 0, 0, 0, 0, 0, fileset, fileset},
                                   nameComment("image"));
@@ -122,7 +117,7 @@ void measureTransfers(ConsoleClient& console, TestDatabase& database)
     updateCrc32(chunkCrc, chunk);
 
     QFile copy(serverPaths().transferFolder + "/copy");
-    const qint64 peakBefore = peakMebibytesOfServer();
+    const qint64 peakBefore = server.process.peakMemoryKiB();
     const double up = seconds([&] {
         quint64 crc = 0;
         for (quint64 position = 0; position < kForkSize; position += kChunkSize) {
@@ -146,11 +141,12 @@ void measureTransfers(ConsoleClient& console, TestDatabase& database)
     printSpeeds("2 GiB up (88)", up, bare);
     printSpeeds("2 GiB down (89)", down, bare);
     std::printf("the server's peak has grown by %lld MiB (goal: less than 32)\n",
-                peakMebibytesOfServer() - peakBefore);
+                (server.process.peakMemoryKiB() - peakBefore) / 1024);
 }
 
-void measureFiles(ConsoleClient& console, TestDatabase& database)
+void measureFiles(ConsoleClient& console, AdminServer& server)
 {
+    TestDatabase& database = server.system.database;
     const ZT::DatabaseConnectionPtr connection = database.connection();
     QStringList paths;
     for (int i = 0; i < kFiles; ++i)
@@ -198,7 +194,7 @@ void measureFiles(ConsoleClient& console, TestDatabase& database)
                }),
                bestOfFive([&] { connection->execute(selectListed); }), 4);
     printTimes("container of 100,000 files (89)", bestOfFive([&] {
-                   QBuffer container;
+                   QFile container("/dev/null");
                    container.open(QIODevice::WriteOnly);
                    ASSERT_EQ(resultOf(downloadFork(console, many, kContainer, container)), 0);
                }),
@@ -206,8 +202,9 @@ void measureFiles(ConsoleClient& console, TestDatabase& database)
                4);
 }
 
-void measureTree(ConsoleClient& console, TestDatabase& database)
+void measureTree(ConsoleClient& console, AdminServer& server)
 {
+    TestDatabase& database = server.system.database;
     database.run(fillText(
         "WITH made AS (INSERT INTO admin.fileset (name) SELECT 'Fileset ' || generate_series(1, "
         "5000) RETURNING id) INSERT INTO admin.fileset_revision (id, fileset_id, name, is_default, "
@@ -241,5 +238,5 @@ TEST(Filesets, Benchmark)
     const QString key = server.openSessionWithAllKeys("anna");
     // A connection for each: one that waits for a yardstick may be closed as idle.
     for (const auto measure : {measureTransfers, measureFiles, measureTree})
-        measure(*server.logOn(key), server.system.database);
+        measure(*server.logOn(key), server);
 }

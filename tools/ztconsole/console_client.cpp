@@ -8,6 +8,7 @@ namespace {
 
 constexpr int kConnectMs = 10'000;
 constexpr int kAnswerMs = 300'000;
+constexpr qsizetype kPieceSize = 256 << 10;
 constexpr int kFirstDataField = 4; // of a request
 
 } // namespace
@@ -58,7 +59,13 @@ std::optional<ConsoleAnswer> ConsoleClient::ask(const gpb_server::AdminRequest& 
     ConsoleAnswer answer;
     if (!writeProtobufMessage(request, m_socket))
         return std::nullopt;
-    m_socket.write(data);
+    // Qt would hold several copies of all that it is given at once. A server that has stopped
+    // reading may have answered.
+    for (qsizetype at = 0; at < data.size() && m_socket.isWritable(); at += kPieceSize) {
+        m_socket.write(data.constData() + at, std::min(kPieceSize, data.size() - at));
+        while (m_socket.bytesToWrite() + m_socket.encryptedBytesToWrite() > 0 &&
+               m_socket.waitForBytesWritten(kAnswerMs)) {}
+    }
     if (readFramedProtobufMessage(m_socket, answer.frame, kAnswerMs) != FrameResult::Complete ||
         !waitForAvailable(m_socket, answer.frame.datasize(), kAnswerMs))
         return std::nullopt;

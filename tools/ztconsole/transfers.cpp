@@ -13,6 +13,7 @@
 namespace {
 
 constexpr int kWaitMs = 300'000;
+constexpr qint64 kPieceSize = 256 << 10;
 constexpr quint32 kPermissionBits = 07777;
 
 // The ids of the payload are the places in `paths`, counted from the first ordinary one.
@@ -102,14 +103,16 @@ std::optional<ConsoleAnswer> downloadFork(ConsoleClient& console, quint32 id, qu
                                           QIODevice& content)
 {
     const auto answer = console.ask(gpb_server::ZTS_GET_FILEFORK_DATA, {id, kind});
+    QByteArray piece(kPieceSize, Qt::Uninitialized);
     for (qint64 left = answer ? qint64(answer->frame.datafield8()) : 0; left > 0;) {
         if (!waitForAvailable(console.socket(), 1, kWaitMs))
             return std::nullopt;
-        const QByteArray piece =
-            console.socket().read(std::min(left, console.socket().bytesAvailable()));
-        if (content.write(piece) != piece.size())
+        const qint64 count = console.socket().read(piece.data(), std::min(left, kPieceSize));
+        if (count < 0)
+            return std::nullopt;
+        if (content.write(piece.constData(), count) != count)
             throwIoError("write", content);
-        left -= piece.size();
+        left -= count;
     }
     return answer;
 }

@@ -89,12 +89,12 @@ protected:
     // Changes whenever anything of the filesets does.
     QString everything()
     {
-        QString rows;
+        QStringList selects;
         for (const char* table : {"file", "folder", "security_descriptor", "fileset",
                                   "fileset_revision", "fileset_dependencies"})
-            rows += database.read(fillText(
-                "SELECT string_agg(t::text, ',' ORDER BY t::text) FROM admin.%1 t", table));
-        return rows;
+            selects.append(fillText("SELECT t::text FROM admin.%1 t", table));
+        return database.read(fillText("SELECT string_agg(t, ',' ORDER BY t) FROM (%1) every_row",
+                                      selects.join(" UNION ALL ")));
     }
 
     TestDatabase database;
