@@ -18,6 +18,7 @@
 #include <future>
 #include <thread>
 
+#include <fcntl.h>
 #include <unistd.h>
 #include <zlib.h>
 
@@ -88,7 +89,12 @@ void bareTlsCopy(const QByteArray& chunk, const QString& path)
         QByteArray piece(kPieceSize, 0);
         for (qint64 left = kForkSize; left > 0;) {
             ASSERT_TRUE(waitForAvailable(socket, 1, kIoTimeoutMs));
-            left -= file.write(piece.constData(), socket.read(piece.data(), piece.size()));
+            const qint64 count = socket.read(piece.data(), piece.size());
+            ASSERT_EQ(file.write(piece.constData(), count), count);
+            // The disk works meanwhile, as it does for the server.
+            if ((left - count) / kChunkSize != left / kChunkSize)
+                sync_file_range(file.handle(), 0, 0, SYNC_FILE_RANGE_WRITE);
+            left -= count;
         }
         fdatasync(file.handle());
     });

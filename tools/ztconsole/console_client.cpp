@@ -64,7 +64,8 @@ std::optional<ConsoleAnswer> ConsoleClient::ask(const gpb_server::AdminRequest& 
     for (qsizetype at = 0; at < data.size() && m_socket.isWritable(); at += kPieceSize) {
         m_socket.write(data.constData() + at, std::min(kPieceSize, data.size() - at));
         while (m_socket.bytesToWrite() + m_socket.encryptedBytesToWrite() > 0 &&
-               m_socket.waitForBytesWritten(kAnswerMs)) {}
+               m_socket.waitForBytesWritten(kAnswerMs)) {
+        }
     }
     if (readFramedProtobufMessage(m_socket, answer.frame, kAnswerMs) != FrameResult::Complete ||
         !waitForAvailable(m_socket, answer.frame.datasize(), kAnswerMs))

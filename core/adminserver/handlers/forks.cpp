@@ -43,6 +43,8 @@ bool sendFile(QFile& file, qint64 size, ZT::SslSocket& socket)
 // the file's bytes.
 void answerWithFile(ZT::AdminRequestData& request, const std::shared_ptr<QFile>& file, qint64 size)
 {
+    if (!request.socket())
+        return;
     request.addDeferredAction([&request, file, size] {
         request.suppressAnswer();
         request.reply.set_requesttype(request.code());
@@ -127,7 +129,8 @@ private:
     {
         if (m_hasLostConsole)
             return false;
-        m_hasLostConsole = !writeProtobufMessage(message, *m_request.socket());
+        m_hasLostConsole =
+            m_request.socket() && !writeProtobufMessage(message, *m_request.socket());
         if (m_hasLostConsole) {
             logMessage(kLogFatal, "[%1] Error writing data to socket", step);
             m_request.closeAfterAnswer();

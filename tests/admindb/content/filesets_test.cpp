@@ -8,6 +8,7 @@
 #include "admindb/content/fileset_changes.h"
 #include "admindb/content/fileset_tree.h"
 #include "filesets/store/fileset_paths.h"
+#include "filesets/store/uploads.h"
 #include "filesets/store/work_copies.h"
 #include "runtime/db/query.h"
 #include "runtime/db/transaction.h"
@@ -194,6 +195,13 @@ TEST(AccessControlLists, AreReadAsFarAsTheirBytesGo)
     bytes.replace(8, 4, "\xff\xff\xff\xff");
     EXPECT_EQ(fileAttributesFromBytes(bytes).entries.size(), 1);
     EXPECT_TRUE(fileAttributesFromBytes({}).isEmpty());
+}
+
+TEST(Uploads, NeedRoomForTheirRestAndTheReserve)
+{
+    EXPECT_TRUE(hasSpaceForUpload(160, 100, 40, 100));
+    EXPECT_FALSE(hasSpaceForUpload(159, 100, 40, 100));
+    EXPECT_FALSE(hasSpaceForUpload(99, 100, 500, 100));
 }
 
 TEST(WorkFolder, IsCleanedWhileTheStoreStays)
