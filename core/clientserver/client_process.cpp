@@ -1,7 +1,6 @@
 #include "clientserver/client_process.h"
 
 #include "admindb/clients/client_rows.h"
-#include "admindb/clients/client_updates.h"
 #include "admindb/settings/app_token.h"
 #include "admindb/settings/model_info.h"
 #include "admindb/settings/preferences.h"
@@ -23,7 +22,6 @@
 #include "rest/inventory_client.h"
 #include "rest/revocation_refresh.h"
 #include "runtime/db/database_mgr.h"
-#include "runtime/db/transaction.h"
 #include "runtime/host/file_watcher.h"
 #include "runtime/host/files.h"
 #include "runtime/log.h"
@@ -38,7 +36,6 @@
 #include "transport/ssl_server.h"
 #include "transport/worker_pool.h"
 
-#include <QDateTime>
 #include <QEventLoop>
 #include <QPointer>
 
@@ -173,18 +170,6 @@ void takeUpNewClients(const ZT::DatabaseConnectionPtr& connection)
         ServerDBCache::instance().addNewClient(user);
 }
 
-void firstExchangeWithDatabase(const ZT::DatabaseConnectionPtr& connection)
-{
-    const qint64 began = QDateTime::currentSecsSinceEpoch();
-    ZT::DatabaseTransaction transaction(QStringLiteral("Admin DB: Start of server process"),
-                                        connection);
-    takeUpNewClients(connection);
-    Cycle cycle = ServerDBCache::instance().syncData();
-    transaction.commit();
-    cycle.committed();
-    dbGenericClientUpdateLastConnectedToZtxServer(connection, began);
-}
-
 class ServerProcessFunctor : public ZT::ZtFunctorBase {
 public:
     int invoke(int, void* socket) override
@@ -267,7 +252,7 @@ std::optional<int> startClientServer(ZTServerApplication& application,
                          });
     msg::nats::subscribe(controller, {{}, {}, nats_subjects::kAuthUserChanged}, &application,
                          [](const msg::Message&) { renewOwnToken(); });
-    firstExchangeWithDatabase(connection);
+    runCycle("Admin DB: Start of server process", takeUpNewClients);
     if (!smartGroups->evaluateAtStart())
         return isTerminationRequested() ? 0 : isQuitRequested() ? kQuitExitCode : kStartFailed;
     // The lists come from where the exchange has found the services.

@@ -65,18 +65,6 @@ bool isModelBeingReverted()
     return ZTServerApplication::instance()->restrictionManager().isLocked(kModelRevertKey);
 }
 
-void lastCycle()
-{
-    const qint64 began = QDateTime::currentSecsSinceEpoch();
-    const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
-    ZT::DatabaseTransaction transaction(QStringLiteral("Admin DB: End of server process"),
-                                        connection);
-    Cycle cycle = ServerDBCache::instance().syncData(false);
-    transaction.commit();
-    cycle.committed();
-    dbGenericClientUpdateLastConnectedToZtxServer(connection, began);
-}
-
 // Tells in the log what administrators have changed since the last look.
 void logChanges(const gpb_server::Preferences& old, const gpb_server::Preferences& current)
 {
@@ -106,6 +94,19 @@ void logChanges(const gpb_server::Preferences& old, const gpb_server::Preference
 }
 
 } // namespace
+
+void runCycle(const char* name, const std::function<void(const ZT::DatabaseConnectionPtr&)>& first,
+              bool mayWait)
+{
+    const qint64 began = QDateTime::currentSecsSinceEpoch();
+    const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
+    ZT::DatabaseTransaction transaction(QLatin1String(name), connection);
+    first(connection);
+    Cycle cycle = ServerDBCache::instance().syncData(mayWait);
+    transaction.commit();
+    cycle.committed();
+    dbGenericClientUpdateLastConnectedToZtxServer(connection, began);
+}
 
 void installClientServerSignalHandlers()
 {
@@ -170,7 +171,8 @@ void PeriodicChecks::end()
     m_closeRoads();
     try {
         if (!isModelBeingReverted())
-            lastCycle();
+            runCycle(
+                "Admin DB: End of server process", [](const auto&) {}, false);
     } catch (const std::exception& error) {
         logMessage(kLogFatal, "The last reports of devices can't be written: %1", error.what());
     }
@@ -201,16 +203,10 @@ void PeriodicChecks::exchangeWithDatabase()
 {
     // Also after a failure: the next attempt comes with the next period, not with the next second.
     m_nextExchange = QDeadlineTimer(kExchangePeriod);
-    const qint64 began = QDateTime::currentSecsSinceEpoch();
     checkLogLevelFile();
-
-    const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
-    ZT::DatabaseTransaction transaction(QStringLiteral("Admin DB: periodic checks"), connection);
-    const gpb_server::Preferences preferences = DB_Preferences::getPreferences(connection, true);
-    logChanges(*gPrefs(), preferences);
-    setPrefs(preferences);
-    Cycle cycle = ServerDBCache::instance().syncData();
-    transaction.commit();
-    cycle.committed();
-    dbGenericClientUpdateLastConnectedToZtxServer(connection, began);
+    runCycle("Admin DB: periodic checks", [](const ZT::DatabaseConnectionPtr& connection) {
+        const auto preferences = DB_Preferences::getPreferences(connection, true);
+        logChanges(*gPrefs(), preferences);
+        setPrefs(preferences);
+    });
 }

@@ -2,6 +2,8 @@
 // exchanges what devices have reported with the database, and keeps smart groups up to date.
 #pragma once
 
+#include "runtime/db/connection.h"
+
 #include <QDeadlineTimer>
 #include <QTimer>
 
@@ -28,6 +30,11 @@ private:
     QTimer m_timer;
     QDeadlineTimer m_nextExchange{0}; // not by the time of day, which may be set back
 };
+
+// A cycle of the server's cache in a transaction of that name, which does `first` before it. See
+// `ServerDBCache::syncData` for `mayWait`.
+void runCycle(const char* name, const std::function<void(const ZT::DatabaseConnectionPtr&)>& first,
+              bool mayWait = true);
 
 // SIGINT and SIGTERM end the process in order, or within 30 s at the latest; SIGHUP reads the ports
 // again, SIGQUIT is left to the quit watch.

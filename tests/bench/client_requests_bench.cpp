@@ -29,7 +29,7 @@ using Clock = std::chrono::steady_clock;
 
 constexpr int kPeers = 4;
 constexpr int kRounds = 3;
-constexpr auto kRound = std::chrono::milliseconds(1500);
+constexpr auto kRound = std::chrono::milliseconds(900);
 constexpr quint32 kEcho = fourCharCode("echo");
 constexpr char kPlainSubject[] = "bench.echo";
 

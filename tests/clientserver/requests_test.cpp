@@ -325,6 +325,7 @@ TEST_F(Requests, WhatIsIncompleteOrUnknownGetsNoAnswer)
         {"tickle of no client", tickleRequest(kImagingClientId)},
         {"cut status", requestOf(101, "ssV2", "\x08\x05").chopped(1)},
         {"cut full status", requestOf(101, "fsV2", "\x10\x65").chopped(1)},
+        {"huge full status", requestOf(101, "fsV2", QByteArray("\x0a\0", 2).repeated(3 << 20))},
         {"damaged full status", requestOf(101, "fsV2", "\xff\xff")},
         {"unknown code", requestBytes("none")},
         {"booster preferences", requestBytes("ZTGP")},

@@ -17,7 +17,9 @@ constexpr int kWipeStatus = 666;
 constexpr quint32 kKindOfClient = 1; // with a revision: the status "idle"
 constexpr quint32 kReinstallMark = 0xFFFF;
 
-constexpr char kShortPayload[] = "less has arrived than was announced";
+// Enough for thousands of filesets with their scripts. Parsed, a report can take fifty times its
+// size.
+constexpr quint32 kLargestReport = 4 << 20;
 
 LogThrottle throttle;
 
@@ -44,6 +46,15 @@ bool writeAnswer(const BoosterRequest& request, RequestChannel& channel, const S
     QDataStream stream(&bytes, QIODevice::WriteOnly);
     writeServerReply(stream, record);
     return channel.write(bytes + answer.reinstallFile + answer.settings);
+}
+
+// What is wrong with the report; null when `payload` has all of it.
+const char* readReport(const BoosterRequest& request, RequestChannel& channel, QByteArray& payload)
+{
+    if (request.param1 > kLargestReport)
+        return "it is too large";
+    payload = channel.read(request.param1);
+    return payload.size() == request.param1 ? nullptr : "less has arrived than was announced";
 }
 
 // Of a known client. Gives what is to go along with the answer.
@@ -139,14 +150,14 @@ bool ZTServerHandleFilesetStatus(const BoosterRequest& request, RequestChannel& 
     const ucgid_t id = ucgid_t(request.param4) << 32 | request.ucgId;
     const RequestSender sender = channel.sender();
     checkRequestUcgIdMatchesSignature(sender, id);
-    const QByteArray payload = channel.read(request.param1);
     const auto refuse = [&](const char* why) {
         const QString address = channel.peerAddress().toString();
         throttle.log(kLogFatal, "Illegal fileset status received from %1 (%2), error: %3", address,
                      address.isEmpty() ? QStringLiteral("NATS socket") : sender.machineId, why);
     };
-    if (payload.size() != request.param1) {
-        refuse(kShortPayload);
+    QByteArray payload;
+    if (const char* const why = readReport(request, channel, payload)) {
+        refuse(why);
         return false;
     }
 
@@ -176,10 +187,10 @@ bool ZTServerHandleFilesetStatus(const BoosterRequest& request, RequestChannel& 
 
 bool ZTServerHandleFullStatus(const BoosterRequest& request, RequestChannel& channel)
 {
-    const QByteArray payload = channel.read(request.param1);
-    if (payload.size() != request.param1) {
+    QByteArray payload;
+    if (const char* const why = readReport(request, channel, payload)) {
         throttle.log(kLogFatal, "Illegal full status received from %1, error: %2",
-                     channel.peerAddress().toString(), kShortPayload);
+                     channel.peerAddress().toString(), why);
         return false;
     }
     gpb_client::FilesetStatusList list;
