@@ -5,10 +5,9 @@
 #include "rest/django_service.h"
 #include "rest/restriction_manager.h"
 #include "runtime/db/transaction.h"
-#include "runtime/host/files.h"
-#include "runtime/log.h"
 #include "runtime/paths.h"
 #include "runtime/process/process_executor.h"
+#include "support/captured_log.h"
 #include "support/test_ca.h"
 #include "support/whole_system.h"
 
@@ -34,7 +33,6 @@ class Dashboard : public testing::Test {
 protected:
     Dashboard()
     {
-        setupLogging(m_log, kLogDebug, false, "ADM");
         QSslConfiguration tls = QSslConfiguration::defaultConfiguration();
         tls.setCaCertificates({ca.certificate("ca_for_clients")});
         QSslConfiguration::setDefaultConfiguration(tls);
@@ -42,7 +40,7 @@ protected:
     }
     ~Dashboard() override { QThreadPool::globalInstance()->waitForDone(); }
 
-    qsizetype logged(const char* text) const { return readFileContents(m_log).count(text); }
+    qsizetype logged(const char* text) const { return m_log.count(text); }
     // Two more, so that one has begun after this call.
     bool waitForMoreOf(const std::function<qsizetype()>& count)
     {
@@ -53,7 +51,7 @@ protected:
     Companion companion{ca.folder()};
 
 private:
-    const QString m_log = ca.folder() + "/test.log";
+    const CapturedLog m_log;
 };
 
 } // namespace

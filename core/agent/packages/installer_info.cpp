@@ -1,5 +1,7 @@
 #include "agent/packages/installer_info.h"
 
+#include "filesets/packing/package_readers.h"
+
 #include <QFileInfo>
 
 const char* installerKindName(InstallerKind kind)
@@ -35,4 +37,10 @@ bool InstallerInfo::classify()
         }
     }
     return false;
+}
+
+gpb_installer::InstallerInfoList installerInfoList(const InstallerInfo& installer)
+{
+    return installer.kind() == InstallerKind::Deb ? readDebianControl(installer.path())
+                                                  : gpb_installer::InstallerInfoList();
 }

@@ -3,6 +3,10 @@
 
 #include <QString>
 
+namespace gpb_installer {
+class InstallerInfoList;
+}
+
 enum class InstallerKind : quint8 {
     FolderPkg,
     Pkg,
@@ -32,3 +36,6 @@ private:
     InstallerKind m_kind = InstallerKind::Unclassified;
     bool m_isValid;
 };
+
+// What a Debian package says that it is; empty for every other kind.
+gpb_installer::InstallerInfoList installerInfoList(const InstallerInfo& installer);

@@ -148,6 +148,12 @@ quint64 usedMemoryBytes()
     return sysinfo(&system) == 0 ? quint64(system.totalram - system.freeram) * system.mem_unit : 0;
 }
 
+qint64 systemBootTime()
+{
+    struct sysinfo system = {};
+    return sysinfo(&system) == 0 && system.uptime >= 1 ? time(nullptr) - system.uptime : 0;
+}
+
 bool isRunningAsRoot()
 {
     return geteuid() == 0 || getuid() == 0;

@@ -22,6 +22,7 @@ QStringList dnsNameservers(const QString& configuration = QStringLiteral("/etc/r
 quint32 totalMemoryMiB(); // 0 when unknown
 quint64 totalMemoryBytes();
 quint64 usedMemoryBytes(); // all that isn't free, caches too
+qint64 systemBootTime();   // seconds since the epoch; 0 when unknown
 bool isRunningAsRoot();
 
 struct LoggedInSession {

@@ -68,8 +68,9 @@ ProcessOutcome ZT::ProcessExecutor::run(const ProcessCall& call)
         outcome.errorText = process.errorString();
     if (outcome.end == End::TimedOut)
         outcome.wasKilled = endProcessGroup(process, call.politeStopMs);
-    if (!outcome.wasKilled && process.exitStatus() == QProcess::NormalExit)
-        outcome.exitCode = process.exitCode();
+    if (process.state() == QProcess::NotRunning)
+        (process.exitStatus() == QProcess::NormalExit ? outcome.exitCode : outcome.signal) =
+            process.exitCode();
     outcome.output = process.readAllStandardOutput();
     outcome.errorOutput = process.readAllStandardError();
     return outcome;

@@ -31,6 +31,7 @@ struct ProcessOutcome {
 
     End end = End::NotStarted;
     int exitCode = -1;      // -1 unless the program exited by itself, also when it was asked to
+    int signal = 0;         // that has ended it; still 0 when even the kill has not
     bool wasKilled = false; // it timed out, and no polite stop ended it
     QByteArray output = {};
     QByteArray errorOutput = {};
