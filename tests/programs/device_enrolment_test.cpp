@@ -1,0 +1,100 @@
+// Devices become clients, in the whole system.
+
+#include "support/reporting_fleet.h"
+
+#include <QJsonDocument>
+
+#include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
+
+namespace {
+
+const char* const kCreateInInventory = "POST inv/api/v1/client/update_or_create/";
+const char* const kRefreshDashboard = "POST dashboard_datasource/refresh_dashboard_association";
+const char* const kNewLogon = "Z2BL client_name=Lab-new fingerprint=machine-new root_free_space=1";
+
+} // namespace
+
+TEST(DeviceEnrolment, ANewDesktopIsEnrolledThoughACycleLosesItsConnection)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Fleet fleet;
+    fleet.commitPreference("auto_add_new_desktop_clients", "12");
+    // The last statement of an enrolment.
+    fleet.database.run("CREATE FUNCTION die() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN "
+                       "PERFORM pg_terminate_backend(pg_backend_pid()); RETURN NULL; END $$;"
+                       "CREATE TRIGGER die AFTER INSERT ON admin.auto_enrolled_device "
+                       "EXECUTE FUNCTION die()");
+    fleet.start();
+    EXPECT_TRUE(has(fleet.ask(kTls, "new", kNewLogon), "\"last_user_id\": 0"));
+    fleet.ask(kTls, "one", "ssV2 ucgId=101 fs_revision_id=10 status=4");
+    fleet.publish(nats_subjects::kServerUpdateModelFinished, "{}");
+    ASSERT_TRUE(waitFor(
+        [&] { return fleet.server->log().count("Error inserting auto_enrolled_device") >= 2; }));
+    EXPECT_TRUE(has(fleet.ask(kTls, "new", kNewLogon), "\"last_user_id\": 0"));
+    EXPECT_TRUE(fleet.companion->requests(kCreateInInventory).isEmpty());
+
+    fleet.database.run("DROP FUNCTION die CASCADE");
+    EXPECT_TRUE(fleet.comesTo(kStatuses, "101/10=4"));
+    ASSERT_TRUE(waitFor([&] { return !fleet.companion->requests(kCreateInInventory).isEmpty(); }));
+    const QString id = fleet.database.read("SELECT ucg_id FROM admin.auto_enrolled_device");
+    const auto created = fleet.companion->requests(kCreateInInventory);
+    ASSERT_EQ(created.size(), 1);
+    EXPECT_TRUE(has(created[0]["path"].toString(), "DesktopClient&ios_type=&already_locked=1"));
+    EXPECT_TRUE(has(created[0]["body"].toString(), qPrintable("\"zephtor_id\":" + id)));
+    EXPECT_TRUE(waitFor([&] {
+        return std::ranges::any_of(fleet.companion->requests(kRefreshDashboard), [](const auto& r) {
+            return r["body"].toString().contains("Clients auto-enrollment");
+        });
+    }));
+    EXPECT_TRUE(has(fleet.ask(kTls, "new", kNewLogon), qPrintable("\"last_user_id\": " + id)));
+    EXPECT_TRUE(has(fleet.ask(kBus, "new", "ZTtk model_version=1 user_id=" + id), "Lab-new"));
+}
+
+TEST(DeviceEnrolment, ConflictsAndAndroidDevicesGoToTheServices)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Fleet fleet;
+    fleet.commitPreference("auto_add_new_desktop_clients", "12");
+    fleet.commitPreference("auto_add_new_mobile_clients", "12");
+    fleet.commitPreference("auto_conflict_resolution_type", "2");
+    fleet.companion->change("GET android/emm/enterprise",
+                            {{"json", QJsonDocument::fromJson(R"([{"name": "Works"}])").array()}});
+    fleet.start();
+
+    const char* const kResolve = "POST auth/api/v1/client/solve_enrollment_request_conflict";
+    fleet.ask(kTls, "new", "Z2BL client_name=Lab-one fingerprint=machine-new root_free_space=1");
+    EXPECT_TRUE(fleet.comesTo("SELECT id FROM admin.user WHERE new_user_flag = 1", "1"));
+    ASSERT_TRUE(waitFor([&] { return !fleet.companion->requests(kResolve).isEmpty(); }));
+    EXPECT_EQ(fleet.companion->requests(kResolve)[0]["body"].toString().toStdString(),
+              R"({"is_auto_resolution":true,"parent_id":12,"resolution_type":2,)"
+              R"("users":[{"new_user_id":1,"old_user_id":101}]})");
+
+    // One of the four bears the name of a group.
+    fleet.publish(nats_subjects::kEmmNewUpstreamDevices,
+                  R"({"a1": "S1", "a2": "S2", "a3": "S3", "New": "S4"})");
+    ASSERT_TRUE(fleet.server->waitForLog("[EMM] Auto-enrollment successful.  Count enrolled: 3"));
+    EXPECT_EQ(fleet.database.read("SELECT string_agg(i.name, ' ' ORDER BY i.name) "
+                                  "FROM admin.user_clone_group i "
+                                  "JOIN admin.mobile_client_info m ON m.ucg_id = i.id "
+                                  "JOIN admin.mobile_user u ON u.ucg_id = i.id "
+                                  "WHERE i.type = 38 AND i.parent_id = 12"),
+              "a1 a2 a3");
+    // Each of these takes a run of the checks.
+    for (int run = 1; run <= 2; ++run) {
+        fleet.server->signal(SIGHUP);
+        ASSERT_TRUE(waitFor([&] { return fleet.server->log().count("received SIGHUP") == run; }));
+    }
+    EXPECT_LE(fleet.server->log().count("waiting Android devices"), 1);
+    const auto reports = fleet.companion->requests("POST android/emm/auto_enroll_devices/*");
+    ASSERT_EQ(reports.size(), 1);
+    const QJsonObject& report = reports[0];
+    zt_rest_server::EMMZTAutoEnrolledDevices devices;
+    ASSERT_TRUE(devices.ParseFromString(
+        report.contains("body")
+            ? report["body"].toString().toStdString()
+            : QByteArray::fromBase64(report["body_base64"].toString().toLatin1()).toStdString()));
+    EXPECT_EQ(devices.enterprise_name(), "Works");
+    EXPECT_EQ(devices.devices_size(), 3);
+}
