@@ -83,6 +83,7 @@ void bareTlsCopy(const QByteArray& chunk, const QString& path)
         const QSslKey rsa(key, QSsl::Rsa);
         socket.setPrivateKey(rsa.isNull() ? QSslKey(key, QSsl::Ec) : rsa);
         socket.setPeerVerifyMode(QSslSocket::VerifyNone);
+        socket.setSocketOption(QAbstractSocket::ReceiveBufferSizeSocketOption, kPieceSize);
         socket.startServerEncryption();
         QFile file(path);
         ASSERT_TRUE(file.open(QIODevice::WriteOnly | QIODevice::Unbuffered));
@@ -108,6 +109,18 @@ void bareTlsCopy(const QByteArray& chunk, const QString& path)
             ASSERT_TRUE(socket.waitForBytesWritten() || socket.state() == socket.ConnectedState);
     }
     receiver.join();
+}
+
+// A virtual machine pays dearly for memory that it touches for the first time: that would fall on
+// whichever copy comes first.
+void warmPageCache()
+{
+    QFile file(serverPaths().transferFolder + "/warm");
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly | QIODevice::Unbuffered));
+    const QByteArray zeros(kChunkSize, 0);
+    for (qint64 size = 0; size < 2 * kForkSize; size += kChunkSize)
+        file.write(zeros);
+    file.remove();
 }
 
 void measureTransfers(ConsoleClient& console, AdminServer& server)
@@ -241,6 +254,7 @@ TEST(Filesets, Benchmark)
     }
     AdminServer server;
     ASSERT_TRUE(initServerPaths(defaultServerBasePath()));
+    warmPageCache();
     const QString key = server.openSessionWithAllKeys("anna");
     // A connection for each: one that waits for a yardstick may be closed as idle.
     for (const auto measure : {measureTransfers, measureFiles, measureTree})

@@ -102,6 +102,8 @@ std::optional<ConsoleAnswer> uploadFork(ConsoleClient& console, quint32 fileId, 
 std::optional<ConsoleAnswer> downloadFork(ConsoleClient& console, quint32 id, quint64 kind,
                                           QIODevice& content)
 {
+    // Qt copies all that has arrived several times, and slowly once that is many megabytes.
+    console.socket().setSocketOption(QAbstractSocket::ReceiveBufferSizeSocketOption, kPieceSize);
     const auto answer = console.ask(gpb_server::ZTS_GET_FILEFORK_DATA, {id, kind});
     QByteArray piece(kPieceSize, Qt::Uninitialized);
     for (qint64 left = answer ? qint64(answer->frame.datafield8()) : 0; left > 0;) {
