@@ -11,11 +11,18 @@ void initAdminSystemMetrics(const ZT::DatabaseConnectionPtr& connection)
 {
     if (!isMetricsStarted())
         return;
+    updateDirectoryMetric(!DB_LDAPServer::getAll(connection).empty());
+    updateClientCountMetrics(connection);
+}
+
+void updateDirectoryMetric(bool isServerConfigured)
+{
+    if (!isMetricsStarted())
+        return;
     Monitoring::Gauge("zephtor_system_configured",
                       "Whether or not the LDAP subsystem for auth/smart groups has been configured",
                       {{"system", "ldap_extract"}})
-        .set(DB_LDAPServer::getAll(connection).empty() ? 0 : 1);
-    updateClientCountMetrics(connection);
+        .set(isServerConfigured ? 1 : 0);
 }
 
 void updateClientCountMetrics(const ZT::DatabaseConnectionPtr& connection)

@@ -8,6 +8,7 @@
 // Gives the metrics their first values. Once, when the database is open.
 void initAdminSystemMetrics(const ZT::DatabaseConnectionPtr& connection);
 
+void updateDirectoryMetric(bool isServerConfigured);
 void updateClientCountMetrics(const ZT::DatabaseConnectionPtr& connection);
 
 // The web application has installed a content pack ("api.content_pack_imported").

@@ -16,6 +16,7 @@
 #include "messaging/change_data_manager.h"
 #include "messaging/messaging_controller.h"
 #include "rest/clients.h"
+#include "rest/last_requests.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/log.h"
 #include "runtime/names/nats_subjects.h"
@@ -126,6 +127,8 @@ bool adminProcessMain(ZTServerApplication& application, msg::nats::MessagingCont
 void adminProcessQuit()
 {
     logMessage(kLogInfo, "ZT Admin Process: going to quit.");
+    // Sessions that stay open for that are ended by the next start.
+    limitLastRequests(AuthRestClient::instance(), 5s);
     stopSmartGroups();
     admin_threads::stop([] {
         if (adminRecordCount() == 0)

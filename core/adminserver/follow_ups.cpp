@@ -1,13 +1,82 @@
 #include "adminserver/follow_ups.h"
 
+#include "admindb/directories/directory_servers.h"
+#include "clientserver/web_service_link.h"
 #include "inventory/ZTIUser.h"
 #include "rest/clients.h"
+#include "rest/django_service.h"
 #include "rest/inventory_client.h"
 #include "runtime/log.h"
+#include "runtime/paths.h"
+#include "transport/proxy_settings.h"
 
 #include <QCoreApplication>
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
+
+namespace {
+
+void sendLoginServer(const RestCaller& caller, const DB_LDAPServer* server)
+{
+    if (server && server->isPasswordUnreadable) {
+        logMessage(kLogFatal, "The password of the LDAP authentication server can't be decrypted: "
+                              "the auth service keeps the settings that it has");
+        return;
+    }
+    const LDAPRestClient& service = LDAPRestClient::instance();
+    const NetworkReply reply =
+        server ? service.putConfiguration(ldapServerAuthSettings(*server), caller)
+               : service.deleteConfiguration(caller);
+    if (reply.failed())
+        logMessage(kLogFatal, "Could not %1 LDAP authentication server, error: %2 (%3)",
+                   server ? "set" : "delete", reply.toString(), reply.status);
+    else
+        logMessage(kLogDebug, "Successfully %1 LDAP authentication server",
+                   server ? "set" : "deleted");
+}
+
+void sendInventoryPreferences(const RestCaller& caller,
+                              const gpb_server::MdmServerConfiguration& mdm)
+{
+    const NetworkReply reply = InventoryClient::instance().putJson(
+        "configuration",
+        QVariantMap{{"clear_ldap_custom_field_if_no_match",
+                     mdm.inventory_clear_ldap_custom_field_if_no_match()}},
+        caller);
+    if (reply.failed())
+        logMessage(kLogFatal, "Could not update inventory preferences, error: %1 (%2)",
+                   reply.toString(), reply.status);
+    else
+        logMessage(kLogDebug, "Successfully updated inventory preferences");
+}
+
+bool applyProxyCredentials(const gpb_server::ProxyAuthentications& credentials)
+{
+    // A list that can't be decrypted was handed out as an empty one. Its key may come back.
+    const bool keepsStored =
+        credentials.authentications().empty() && !readProxyAuthentications(symmetricKeyFilePath());
+    const bool isStored = keepsStored || storeProxyConfig(credentials);
+    applyNetworkProxySettings();
+    return isStored;
+}
+
+} // namespace
+
+bool applyPreferencesToWebServices(const RestCaller& caller,
+                                   const gpb_server::Preferences& preferences,
+                                   const DB_LDAPServer* loginServer)
+{
+    InventoryClient::instance().configureFromPreferences(preferences, true);
+    // It follows the inventory client by itself, but only when the main thread gets to it.
+    LDAPRestClient::instance().configureFromPreferences(preferences, false);
+    sendLoginServer(caller, loginServer);
+    sendInventoryPreferences(caller, preferences.mdm());
+    ZT::DjangoService::instance().pushMdmServerConfiguration(preferences);
+    collectImagingUsers(preferences.imagingsettings());
+    const bool isStored = applyProxyCredentials(preferences.proxy_server_credentials());
+    syncFingerprint();
+    return isStored;
+}
 
 void collectImagingUsers(const gpb_server::DjangoServerDataList& servers)
 {

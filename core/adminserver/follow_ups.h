@@ -1,13 +1,26 @@
-// What the companion services have to do after an administrator's changes. The requests are sent in
-// the background; a failure is told to the log, nobody waits for it.
+// What the companion services have to do after an administrator's changes. A request that fails is
+// told to the log, and isn't sent again.
 #pragma once
 
 #include <QMap>
 #include <QString>
 
+struct DB_LDAPServer;
+struct RestCaller;
+
 namespace gpb_server {
 class DjangoServerDataList;
-}
+class Preferences;
+} // namespace gpb_server
+
+// Makes the services, and this process's ways to them, follow the saved preferences, which must
+// have their secrets. Waits for the answers. `loginServer` is null when logins go to no directory.
+// False when the proxy credentials couldn't be stored.
+[[nodiscard]] bool applyPreferencesToWebServices(const RestCaller& caller,
+                                                 const gpb_server::Preferences& preferences,
+                                                 const DB_LDAPServer* loginServer);
+
+// The others send their requests in the background.
 
 // Gives every imaging server of the preferences the name and password of its administrator, and
 // lets the same people log on at the auth service.

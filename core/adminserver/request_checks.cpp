@@ -86,6 +86,7 @@ bool AdminRequestData::needsModelLock() const
     case gpb_server::ZTS_SEND_FILEFORK_DATA: // an upload goes on while the model is updated
         return false;
     case gpb_server::ZTS_ADD_AUTO_ENROLL_EVAL_SMART_GROUPS:
+    case gpb_server::ZTS_MERGE_AUTO_UPDATES_FROM_LDAP:
         return true;
     default:
         return adminRequestKind(code()).isChange();

@@ -23,6 +23,7 @@
 
 // … of the server itself
 #include "adminserver/handlers/client_status.h"
+#include "adminserver/handlers/directories.h"
 #include "adminserver/handlers/kiosk.h"
 #include "adminserver/handlers/logs.h"
 #include "adminserver/handlers/preferences.h"
@@ -68,11 +69,11 @@ constexpr AdminRequestKind kKinds[] = {
     {gpb_server::ZTS_ADMIN_GET_PREFERENCES, nullptr, {},
      kForImagingUsers, {}, getPreferences},
     {gpb_server::ZTS_ADMIN_SET_PREFERENCES, "set preferences", {},
-     kChange},
+     kChange, {}, adminSetPreferences},
     {gpb_server::ZTS_ADMIN_GET_LDAP_EXTRACT_RECORDS, nullptr, {},
-     kRead},
+     kRead, {}, getLDAPExtract},
     {gpb_server::ZTS_ADMIN_SCHEDULE_LDAP_EXTRACT, "schedule LDAP extraction", {},
-     kChange | kTranslated, kGeneralChangePreferences},
+     kChange | kTranslated, kGeneralChangePreferences, scheduleLdapExtract},
     {gpb_server::ZTS_ADMIN_REMOTE_WIPE, "set/remove wipe flag",
      {.object = item(1)},
      kChange | kTranslated, kClientsRemoteWipe, remoteWipe},
@@ -128,7 +129,7 @@ constexpr AdminRequestKind kKinds[] = {
     {gpb_server::ZTS_EXECUTE_SMART_FILTER_REBUILD_RESULTS, "execute smart filter rebuild", {},
      kRead, {}, mergeSmartFilterChanges},
     {gpb_server::ZTS_MERGE_AUTO_UPDATES_FROM_LDAP, "merge auto updates from LDAP", {},
-     kRead},
+     kRead, {}, adminImportLDAPAndRemoveTriggers},
     {gpb_server::ZTS_LIST_ALL_KIOSK_CATEGORIES, nullptr, {},
      kRead, {}, listAllKioskCategories},
     {gpb_server::ZTS_SET_KIOSK_CATEGORIES, "set kiosk categories", {},

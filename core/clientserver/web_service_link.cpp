@@ -62,6 +62,8 @@ void onServiceStatusChanged(ZTServerApplication& application, bool up)
         endEarlierOperations(application);
 }
 
+} // namespace
+
 void syncFingerprint()
 {
     const QString fingerprint = machineFingerprint();
@@ -69,9 +71,9 @@ void syncFingerprint()
     const NetworkReply reply = ZT::DjangoService::instance().getFingerprint(fingerprint);
     if (reply.failed())
         logMessage(kLogWarn, "Fingerprint synchronization error: %1", reply.toString());
+    else
+        logMessage(kLogWarn, "Fingerprint synchronization succeeded!");
 }
-
-} // namespace
 
 void setupWebServiceLink(ZTServerApplication& application,
                          const ZT::DatabaseConnectionPtr& connection)

@@ -9,3 +9,6 @@ class ZTServerApplication;
 // Called once, on the main thread.
 void setupWebServiceLink(ZTServerApplication& application,
                          const ZT::DatabaseConnectionPtr& connection);
+
+// Tells the web application which machine this is, and waits for its answer. From any thread.
+void syncFingerprint();

@@ -1,6 +1,7 @@
 #include "rest/network.h"
 
 #include "rest/json.h"
+#include "rest/last_requests.h"
 #include "runtime/log.h"
 #include "runtime/paths.h"
 #include "transport/trust/certificates.h"
@@ -251,6 +252,7 @@ void NetworkManager::start(const QByteArray& verb, QNetworkRequest request, cons
             reply->abort();
     });
     limitSilence(reply, timeout);
+    applyLimitOfLastRequests(reply);
     wrapper->setParent(reply); // and goes with it, also when the process ends first
     connect(reply, &QNetworkReply::finished, wrapper, [=, this] {
         emit wrapper->finished(collectReply(*reply));

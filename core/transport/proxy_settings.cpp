@@ -92,6 +92,21 @@ gpb_server::ProxyAuthentications loadProxyAuthenticationsWithKeyFile(const QStri
     return parse(decryptUsingDBEncryptionKeyFile(path, storedProxyConfig()));
 }
 
+std::optional<gpb_server::ProxyAuthentications>
+readProxyAuthentications(const std::optional<QString>& keyFile)
+try {
+    if (storedProxyConfig().isEmpty())
+        return gpb_server::ProxyAuthentications();
+    const gpb_server::ProxyAuthentications list =
+        keyFile ? loadProxyAuthenticationsWithKeyFile(*keyFile) : loadProxyAuthentications(false);
+    // An empty list is never stored: random bytes have parsed, or some of them.
+    if (list.authentications().empty() || !list.IsInitialized())
+        return {};
+    return list;
+} catch (const std::runtime_error&) {
+    return {};
+}
+
 gpb_server::ProxyAuthentications storedProxyAuthentications()
 {
     try {

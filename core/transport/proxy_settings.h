@@ -6,6 +6,8 @@
 
 #include <QNetworkProxyFactory>
 
+#include <optional>
+
 // True unless switched off.
 bool useSystemProxySettings();
 
@@ -17,6 +19,10 @@ bool useSystemProxySettings();
 // one throws std::runtime_error. Old installations hold the list unencrypted: hence `decrypt`.
 gpb_server::ProxyAuthentications loadProxyAuthentications(bool decrypt, bool* parsed = nullptr);
 gpb_server::ProxyAuthentications loadProxyAuthenticationsWithKeyFile(const QString& path);
+// For whoever writes the list anew: nothing when a list is stored that the key file doesn't open,
+// or, without a key file, that isn't in the clear. Never throws.
+std::optional<gpb_server::ProxyAuthentications>
+readProxyAuthentications(const std::optional<QString>& keyFile);
 // What is stored, or nothing after a line in the log: a server without its proxy's password still
 // has most of its work to do.
 gpb_server::ProxyAuthentications storedProxyAuthentications();

@@ -1,5 +1,7 @@
 #include "command_line.h"
 
+#include "maintenance.h"
+
 #include "runtime/log.h"
 #include "runtime/paths.h"
 #include "runtime/process/dot_env.h"
@@ -36,34 +38,28 @@ const char* const kUsage =
 // Commands that run once and end the program. Those without a function have no effect.
 struct OneShotCommand {
     const char* option;
-    int (*run)(const QStringList& arguments, const QString& value);
+    int (*run)(const maintenance::Call& call);
 };
 
-int notAvailable(const QStringList&, const QString&)
-{
-    logMessage(kLogFatal, "This command is not available");
-    return 1;
-}
-
 constexpr OneShotCommand kCommands[] = {
-    {"-F", notAvailable},
-    {"-af", notAvailable},
-    {"-sf", notAvailable},
+    {"-F", maintenance::resetFileCrcs},
+    {"-af", maintenance::printAdminFilters},
+    {"-sf", maintenance::printServerFilters},
     {"-p", nullptr},
-    {"-m", notAvailable},
-    {"-M", notAvailable},
-    {"-restore", notAvailable},
+    {"-m", maintenance::repair},
+    {"-M", maintenance::repair},
+    {"-restore", maintenance::restoreModel},
     {"-mHTML", nullptr},
-    {"-resetInventory", notAvailable},
-    {"-clientIdentifiers", notAvailable},
-    {"-iosProperties", notAvailable},
-    {"-renewdbkey", notAvailable},
+    {"-resetInventory", maintenance::resetInventory},
+    {"-clientIdentifiers", maintenance::printClientIdentifiers},
+    {"-iosProperties", maintenance::printIosProperties},
+    {"-renewdbkey", maintenance::renewDatabaseKey},
 };
 
 int runOneShot(const OneShotCommand& command, const QStringList& arguments, const QString& value)
 {
     setupLogging(serverPaths().otherLog, kLogInfo, true, "root");
-    return command.run ? command.run(arguments, value) : 0;
+    return command.run ? command.run({arguments, value}) : 0;
 }
 
 } // namespace

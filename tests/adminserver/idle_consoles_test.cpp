@@ -31,9 +31,13 @@ TEST(IdleConsoles, HoldUpNothing)
     std::vector<std::unique_ptr<ConsoleClient>> others;
     for (int i = 3; i < 50; ++i)
         others.push_back(server.logOn(key));
-    const auto served = [&] { return server.process.log().count("[ZTS_MERGE_AUTO_UPDATES_FROM"); };
-    const auto servedBefore = served();
-    EXPECT_TRUE(waitFor([&] { return served() >= servedBefore + 2; }));
+    // The server still does its own work: it takes the events of the directory.
+    TestDatabase& database = server.system.database;
+    for (int round = 0; round < 2; ++round) {
+        database.run("SELECT admin.atomic_upsert_admin_trigger_event_ldap_extract_insert()");
+        EXPECT_TRUE(waitFor(
+            [&] { return database.read("SELECT 1 FROM admin.admin_trigger_event").isEmpty(); }));
+    }
     EXPECT_EQ(server.system.companion->requests("GET android/emm/ping_apps").size(), 1);
     sendOneByte();
 

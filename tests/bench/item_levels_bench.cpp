@@ -3,9 +3,8 @@
 #include "runtime/names/object_key.h"
 #include "runtime/text.h"
 #include "support/admin_server.h"
+#include "support/bench_report.h"
 #include "support/change_feed.h"
-
-#include <QTemporaryFile>
 
 #include <libpq-fe.h>
 
@@ -65,20 +64,9 @@ QString measure()
         kItems, served, plain, served / plain);
 }
 
-// The process that has the folders to itself hands its figures over in a file.
 TEST(ItemLevelsBench, OnASubtree)
 {
-    if (hasOwnFolders()) {
-        QFile report(qEnvironmentVariable("BENCH_REPORT"));
-        ASSERT_TRUE(report.open(QIODevice::WriteOnly));
-        report.write(measure().toUtf8());
-        return;
-    }
-    QTemporaryFile report;
-    ASSERT_TRUE(report.open());
-    qputenv("BENCH_REPORT", report.fileName().toUtf8());
-    inOwnFolders(Network::Own);
-    std::fputs(report.readAll().constData(), stdout);
+    reportFromOwnFolders(measure);
 }
 
 } // namespace

@@ -13,6 +13,8 @@
 #include <QCoreApplication>
 #include <QFileInfo>
 
+#include "zephtor/zt_gpb/KioskProtocol.pb.h"
+
 #include <google/protobuf/dynamic_message.h>
 
 #include <cstdio>
@@ -37,9 +39,12 @@ struct Payload {
     const char* message;
 };
 
+constexpr char kKioskCategories[] = "KioskCategoryResponse";
+
 // The messages that follow a request's frame.
 constexpr Payload kRequests[] = {
     {gpb_server::ZTS_ADMIN_SET_PREFERENCES, "Preferences"},
+    {gpb_server::ZTS_SET_KIOSK_CATEGORIES, kKioskCategories},
     {gpb_server::ZTS_ADMIN_TEXT_SEARCH, "NameComment"},
     {gpb_server::ZTS_NEW_USERS, "UserClientGroupCloneDataList"},
     {gpb_server::ZTS_DUPLICATE_USER, "UserClientGroupCloneDataList"},
@@ -81,6 +86,7 @@ constexpr Payload kAnswers[] = {
     {gpb_server::ZTS_ADMIN_GET_LOGFILE, "PartialFileData"},
     {gpb_server::ZTS_ADMIN_GET_AUDIT_LOGFILE, "AuditFileData"},
     {gpb_server::ZTS_ADMIN_GET_AUDIT_LOGFILE_DATES, "AuditFiles"},
+    {gpb_server::ZTS_LIST_ALL_KIOSK_CATEGORIES, kKioskCategories},
     {gpb_server::ZTS_NEW_USERS, "UserClientGroupCloneDataList"},
     {gpb_server::ZTS_ASSOCIATION_BATCH_CREATE, "Associations"},
     {gpb_server::ZTS_IMAGING_ASSOCIATION_BATCH_CREATE, "Associations"},
@@ -134,6 +140,8 @@ std::unique_ptr<google::protobuf::Message> newMessage(std::span<const Payload> t
     const auto row = std::ranges::find(table, code, &Payload::code);
     if (row == table.end())
         return {};
+    if (row->message == kKioskCategories) // the one from another package
+        return std::make_unique<gpb_kiosk::KioskCategoryResponse>();
     const auto* type = google::protobuf::DescriptorPool::generated_pool()->FindMessageTypeByName(
         std::string("gpb_server.") + row->message);
     return std::unique_ptr<google::protobuf::Message>(

@@ -61,3 +61,16 @@ void DB_LDAPExtract::deleteRowsOfRemovedServers(const ZT::DatabaseConnectionPtr&
     ZT::logFailure([&] { query.exec(); },
                    "DB_LDAPExtract::deleteRowsOfRemovedServers() error, reason = %1");
 }
+
+void DB_LDAPExtract::deleteAll(const ZT::DatabaseConnectionPtr& connection)
+{
+    connection->execute("DELETE FROM admin.ldap_extract");
+}
+
+void dbLdapExtractSetFlags(const ZT::DatabaseConnectionPtr& connection)
+{
+    constexpr quint32 kOrphanSeen = 0x10;
+    connection->execute(fillText("UPDATE admin.ldap_extract SET flags = flags | %1 "
+                                 "WHERE (flags & %2) <> 0 AND (flags & %1) = 0",
+                                 kOrphanSeen, ZT::LDAPExtractInformation::kOrphan));
+}

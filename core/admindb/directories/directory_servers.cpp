@@ -1,7 +1,48 @@
 #include "admindb/directories/directory_servers.h"
 
-#include "admindb/settings/stored_secret.h"
+#include "filesets/formats/variant_maps.h"
 #include "runtime/db/query.h"
+#include "runtime/paths.h"
+#include "transport/crypto/database_key.h"
+
+#include "zephtor/zt_gpb/ZTServerMessages.pb.h"
+
+#include <stdexcept>
+
+namespace {
+
+// Every 256th wrong key seems to fit, but hardly ever gives a text.
+std::optional<QString> decryptPassword(const QString& keyFile, const QByteArray& stored)
+try {
+    const QByteArray plain = decryptUsingDBEncryptionKeyFile(keyFile, stored);
+    const QString password = QString::fromUtf8(plain);
+    return password.toUtf8() == plain ? std::optional(password) : std::nullopt;
+} catch (const std::runtime_error&) {
+    return {};
+}
+
+QByteArray encryptPassword(const QString& password)
+{
+    const QByteArray encrypted = encryptUsingDBEncryptionKey(password.toUtf8());
+    if (encrypted.isEmpty() && !password.isEmpty())
+        throw ZT::DatabaseTextException(
+            QStringLiteral("the password of a directory server can't be encrypted"));
+    return encrypted;
+}
+
+void readPassword(const QByteArray& stored, DB_LDAPServer& server)
+{
+    const std::optional<QString> password = decryptPassword(symmetricKeyFilePath(), stored);
+    server.password = password.value_or(QString());
+    server.isPasswordUnreadable = !password;
+    if (!password)
+        logMessage(kLogFatal,
+                   "Cannot decrypt the password of directory server %1 (Is the encryption key "
+                   "[db_symmetric_key.aes] missing, stale or incorrect?)",
+                   server.id);
+}
+
+} // namespace
 
 std::vector<DB_LDAPServer> DB_LDAPServer::get(const ZT::DatabaseConnectionPtr& connection,
                                               std::optional<qint64> id)
@@ -26,7 +67,7 @@ std::vector<DB_LDAPServer> DB_LDAPServer::get(const ZT::DatabaseConnectionPtr& c
                 server.port = quint16(query.valueUInt(2));
                 server.base_dn = query.valueString(3);
                 server.username = query.valueString(4);
-                server.password = QString::fromUtf8(decryptStoredSecret(query.valueByteArray(5)));
+                readPassword(query.valueByteArray(5), server);
                 server.server_type = query.valueInt(6);
                 server.last_extract_date =
                     QDateTime::fromSecsSinceEpoch(query.valueLongLong(7), Qt::UTC);
@@ -56,4 +97,118 @@ DB_LDAPServer DB_LDAPServer::getOne(const ZT::DatabaseConnectionPtr& connection,
 {
     const std::vector<DB_LDAPServer> servers = get(connection, id);
     return servers.empty() ? DB_LDAPServer() : servers.front();
+}
+
+DB_LDAPServer DB_LDAPServer::fromMessage(const gpb_server::LDAPServer& message)
+{
+    DB_LDAPServer server;
+    server.id = message.id();
+    server.host = QString::fromStdString(message.host());
+    server.port = quint16(message.port());
+    server.base_dn = QString::fromStdString(message.basedn());
+    server.username = QString::fromStdString(message.username());
+    server.password = QString::fromStdString(message.password());
+    server.server_type = message.servertype();
+    server.last_extract_date = QDateTime::fromSecsSinceEpoch(message.lastextractdate(), Qt::UTC);
+    server.display_name = QString::fromStdString(message.displayname());
+    server.extraction_interval = message.extractioninterval();
+    server.flags = message.flags();
+    server.orphan_limit_pcnt = message.orphanchangelimit();
+    server.protocol = message.protocol();
+    server.server_cert_check = message.server_cert_check();
+    server.manual_sync = message.manual_sync();
+    server.keep_removed = message.keepremoved();
+    return server;
+}
+
+void DB_LDAPServer::updateToDB(const ZT::DatabaseConnectionPtr& connection)
+{
+    const bool isNew = id < 1;
+    isPasswordUnreadable =
+        !isNew && password.isEmpty() && getOne(connection, id).isPasswordUnreadable;
+    ZT::DatabaseQuery query(
+        connection,
+        isNew ? "INSERT INTO admin.ldap_server (host, port, base_dn, username, password, "
+                "server_type, display_name, extraction_interval, flags, orphan_limit_pcnt, "
+                "protocol, server_cert_check, manual_sync, keep_removed, last_extract_date) "
+                "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) RETURNING id"
+              : "UPDATE admin.ldap_server SET host = ?, port = ?, base_dn = ?, username = ?, "
+                "password = coalesce(?, password), server_type = ?, display_name = ?, "
+                "extraction_interval = ?, flags = ?, orphan_limit_pcnt = ?, protocol = ?, "
+                "server_cert_check = ?, manual_sync = ?, keep_removed = ? WHERE id = ?");
+    query.bindValues(host, int(port), base_dn, username,
+                     isPasswordUnreadable ? QVariant() : QVariant(encryptPassword(password)),
+                     server_type, display_name, extraction_interval, flags, orphan_limit_pcnt,
+                     protocol, server_cert_check, manual_sync, keep_removed,
+                     isNew ? last_extract_date.toSecsSinceEpoch() : id);
+    ZT::logFailure([&] { query.exec(); },
+                   "DB_LDAPServer::updateToDB() failed to insert ldap_server record, reason = %1");
+    if (isNew)
+        id = qint64(query.nextULongLong());
+}
+
+bool DB_LDAPServer::renewPasswords(const ZT::DatabaseConnectionPtr& connection,
+                                   const QString& oldKeyFile)
+{
+    // A key file that can't be read must not look like passwords that can't be decrypted.
+    openDBEncryptionKeyFile(symmetricKeyFilePath());
+    bool areAllReadable = true;
+    ZT::DatabaseQuery servers(connection, "SELECT id, password FROM admin.ldap_server FOR UPDATE");
+    ZT::DatabaseQuery update(connection, "UPDATE admin.ldap_server SET password = ? WHERE id = ?");
+    while (servers.next()) {
+        const qint64 id = servers.valueLongLong(0);
+        const QByteArray stored = servers.valueByteArray(1);
+        if (decryptPassword(symmetricKeyFilePath(), stored))
+            continue;
+        const bool hasOldKey = !oldKeyFile.isEmpty();
+        const auto password = hasOldKey ? decryptPassword(oldKeyFile, stored) : std::nullopt;
+        if (!password)
+            logMessage(kLogFatal, "Unable to read the password of directory server %1. %2", id,
+                       hasOldKey ? "Leaving it as it is." : "Clearing it.");
+        if (!password && hasOldKey) {
+            areAllReadable = false;
+            continue;
+        }
+        update.bindValues(encryptPassword(password.value_or(QString())), id);
+        update.exec();
+    }
+    return areAllReadable;
+}
+
+void dbLdapServersDeleteOthers(const ZT::DatabaseConnectionPtr& connection,
+                               const QList<qint64>& keptIds)
+{
+    ZT::DatabaseQuery query(connection,
+                            "DELETE FROM admin.ldap_server WHERE id <> ALL(?::bigint[])");
+    query.addBindValue(ZT::idArray(keptIds));
+    query.exec();
+}
+
+bool dbLdapServersExist(const ZT::DatabaseConnectionPtr& connection)
+{
+    return ZT::DatabaseQuery(connection,
+                             "SELECT EXISTS (SELECT FROM admin.ldap_server WHERE (flags & 1) <> 0)")
+        .scalarBool();
+}
+
+void dbLdapServersRequestExtraction(const ZT::DatabaseConnectionPtr& connection, qint64 id)
+{
+    ZT::DatabaseQuery query(
+        connection, "UPDATE admin.ldap_server SET manual_sync = true WHERE ?::bigint IN (0, id)");
+    query.addBindValue(id);
+    query.exec();
+}
+
+QVariantMap ldapServerAuthSettings(const DB_LDAPServer& server)
+{
+    QVariantMap settings;
+    setDirectoryServerBaseDn(settings, server.base_dn);
+    setDirectoryServerHostname(settings, server.host);
+    setDirectoryServerPassword(settings, server.password);
+    setDirectoryServerPort(settings, server.port);
+    setDirectoryServerType(settings, server.server_type);
+    setDirectoryServerUsername(settings, server.username);
+    setDirectoryServerProtocol(settings, server.protocol);
+    setDirectoryServerCertCheck(settings, server.server_cert_check);
+    return settings;
 }

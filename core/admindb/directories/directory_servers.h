@@ -4,9 +4,14 @@
 #include "runtime/db/connection.h"
 
 #include <QDateTime>
+#include <QVariantMap>
 
 #include <optional>
 #include <vector>
+
+namespace gpb_server {
+class LDAPServer;
+}
 
 // Holds the password in plain text: never log a record.
 struct DB_LDAPServer {
@@ -15,7 +20,8 @@ struct DB_LDAPServer {
     quint16 port = 389;
     QString base_dn;
     QString username;
-    QString password;    // empty when the stored one can't be decrypted
+    QString password;
+    bool isPasswordUnreadable = false; // the stored one can't be decrypted, and reads as empty
     int server_type = 0; // gpb_server::LDAPServerType, or one that this version doesn't know
     QDateTime last_extract_date; // 1970 before the first
     QString display_name;
@@ -34,4 +40,24 @@ struct DB_LDAPServer {
     static std::vector<DB_LDAPServer> getAll(const ZT::DatabaseConnectionPtr& connection);
     // A default record when there is none with this id.
     static DB_LDAPServer getOne(const ZT::DatabaseConnectionPtr& connection, qint64 id);
+
+    static DB_LDAPServer fromMessage(const gpb_server::LDAPServer& message);
+    // Adds a server whose id is below 1, and gives it its id. Of another one the time and the
+    // status of the last extraction stay, and so does an unreadable password that is saved empty:
+    // its key may come back. Throws as DB_NameValuePair::setValue does.
+    void updateToDB(const ZT::DatabaseConnectionPtr& connection);
+
+    // For the passwords what DB_NameValuePair::upgradeEncryptedRows is for the named values.
+    [[nodiscard]] static bool renewPasswords(const ZT::DatabaseConnectionPtr& connection,
+                                             const QString& oldKeyFile);
 };
+
+void dbLdapServersDeleteOthers(const ZT::DatabaseConnectionPtr& connection,
+                               const QList<qint64>& keptIds);
+// Whether the extract of some server is merged into clients and groups.
+bool dbLdapServersExist(const ZT::DatabaseConnectionPtr& connection);
+// Sets `manual_sync`; id 0 stands for all servers.
+void dbLdapServersRequestExtraction(const ZT::DatabaseConnectionPtr& connection, qint64 id);
+
+// What the auth service needs to check logins against the server, the password among it.
+QVariantMap ldapServerAuthSettings(const DB_LDAPServer& server);

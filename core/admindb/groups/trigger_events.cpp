@@ -59,9 +59,15 @@ bool wasLDAPAuthServerExtracted(const ZT::DatabaseConnectionPtr& connection)
     return was;
 }
 
-void dbDeleteLdapExtractTriggerEvents(const ZT::DatabaseConnectionPtr& connection)
+void dbDeleteLdapExtractTriggerEvents(const ZT::DatabaseConnectionPtr& connection, bool ofExtract,
+                                      bool ofLoginServer)
 {
-    ZT::DatabaseQuery(connection,
-                      "DELETE FROM admin.admin_trigger_event WHERE table_name = 'ldap_extract'")
-        .exec();
+    if (!ofExtract && !ofLoginServer)
+        return;
+    ZT::DatabaseQuery query(
+        connection, "DELETE FROM admin.admin_trigger_event WHERE table_name = 'ldap_extract' "
+                    "AND (change_type = 'insert' AND ?::boolean "
+                    "OR change_type = 'auth_extracted' AND ?::boolean)");
+    query.bindValues(ofExtract, ofLoginServer);
+    query.exec();
 }

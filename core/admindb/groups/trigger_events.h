@@ -19,4 +19,6 @@ std::vector<ucgid_t> dbTakeTriggerEvents(const ZT::DatabaseConnectionPtr& connec
 bool dbLdapExtractInsertEventExists(const ZT::DatabaseConnectionPtr& connection);
 // The server that logins go to has been extracted.
 bool wasLDAPAuthServerExtracted(const ZT::DatabaseConnectionPtr& connection);
-void dbDeleteLdapExtractTriggerEvents(const ZT::DatabaseConnectionPtr& connection);
+// Of these two kinds only what the caller has seen: the other one may have come since.
+void dbDeleteLdapExtractTriggerEvents(const ZT::DatabaseConnectionPtr& connection, bool ofExtract,
+                                      bool ofLoginServer);

@@ -183,26 +183,30 @@ quint32 DB_NameValuePair::rowCount(const ZT::DatabaseConnectionPtr& connection)
         "rowCount: exception when counting rows in name_value_pair, reason = %1");
 }
 
-void DB_NameValuePair::upgradeEncryptedRows(const ZT::DatabaseConnectionPtr& connection,
+bool DB_NameValuePair::upgradeEncryptedRows(const ZT::DatabaseConnectionPtr& connection,
                                             const QString& oldKeyFile)
 {
     // A key file that can't be read must not look like values that can't be decrypted.
     openDBEncryptionKeyFile(symmetricKeyFilePath());
     if (!oldKeyFile.isEmpty())
         openDBEncryptionKeyFile(oldKeyFile);
+    bool areAllReadable = true;
     for (const QLatin1StringView name : kEncryptedNames) {
         DB_NameValuePair pair;
-        if (!pair.getFromDB(connection, name))
+        if (!pair.getFromDB(connection, name) ||
+            tryDecrypt(symmetricKeyFilePath(), name, pair.value))
             continue;
         if (oldKeyFile.isEmpty()) {
-            if (!tryDecrypt(symmetricKeyFilePath(), name, pair.value))
-                deleteFromDB(connection, name);
+            logMessage(kLogFatal,
+                       "DB_NameValuePair::upgradeEncryptedRows was unable to read value for key "
+                       "%1. Clearing it.",
+                       name);
+            deleteFromDB(connection, name);
         } else if (const auto plain = tryDecrypt(oldKeyFile, name, pair.value)) {
             pair.setValue(*plain);
             pair.upsert(connection);
         } else {
-            // Perhaps it is encrypted with the new key already, or the old key file is the wrong
-            // one.
+            areAllReadable = false; // perhaps the old key file is the wrong one
             logMessage(
                 kLogFatal,
                 "DB_NameValuePair::upgradeEncryptedRows was unable to read value for key %1. "
@@ -210,6 +214,7 @@ void DB_NameValuePair::upgradeEncryptedRows(const ZT::DatabaseConnectionPtr& con
                 name);
         }
     }
+    return areAllReadable;
 }
 
 void DB_NameValuePair::encryptUnencryptedRows(const ZT::DatabaseConnectionPtr& connection)

@@ -39,9 +39,10 @@ public:
     static quint32 rowCount(const ZT::DatabaseConnectionPtr& connection);
 
     // After a change of the database key: encrypts what the old key file opens with the new one.
-    // Without an old key file, values that the new key doesn't open are given up.
-    static void upgradeEncryptedRows(const ZT::DatabaseConnectionPtr& connection,
-                                     const QString& oldKeyFile);
+    // What the new key opens stays. A value that neither opens stays too and makes the result
+    // false; without an old key file it is given up. A key file that can't be read throws.
+    [[nodiscard]] static bool upgradeEncryptedRows(const ZT::DatabaseConnectionPtr& connection,
+                                                   const QString& oldKeyFile);
     // Encrypts secrets that still lie readable in `admin` and its committed copies.
     static void encryptUnencryptedRows(const ZT::DatabaseConnectionPtr& connection);
 

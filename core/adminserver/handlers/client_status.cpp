@@ -7,6 +7,7 @@
 #include "admindb/content/filesets.h"
 #include "admindb/content/mobile_profiles.h"
 #include "admindb/statuses/user_status.h"
+#include "adminserver/imaging_serials.h"
 #include "filesets/properties/properties.h"
 
 #include <QCoreApplication>
@@ -108,10 +109,16 @@ void getAllClientStats(ZT::AdminRequestData& request, const ZT::DatabaseConnecti
     gpb_server::UserStatusDataResponse response = dbUsersGetAllClientsStatus(connection);
     const UserCache& enrolledAs = AuthUsernamesCache::instance();
     const UserCache& directoryUsers = LDAPUsersCache::instance();
+    const ImagingSerialsCache& serials = ImagingSerialsCache::instance();
     for (gpb_server::UserStatusData& status : *response.mutable_userstatus()) {
         const QString device = QString::fromStdString(status.uniquemachineid());
         status.set_authusername(enrolledAs.lookup(device).toStdString());
         status.set_ldapuser(directoryUsers.lookup(device).toStdString());
+        const ImagingInformation machine = serials.serialInfo(status.ucgid());
+        if (!machine.serial.isEmpty())
+            status.set_serialormac(machine.serial.toStdString());
+        else if (!machine.macAddresses.isEmpty())
+            status.set_serialormac(machine.macAddresses.join(QLatin1String(" - ")).toStdString());
     }
     request.setReplyMessage(response);
 }
@@ -126,6 +133,7 @@ void getUserStats(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr
 
     if (request.code() == gpb_server::ZTS_SERVER_GET_USER_STATS) {
         for (auto& [revision, status] : filesetStatuses(connection, client)) {
+            status.clear_fileset_info(); // consoles get it for mobile devices only, and whole
             if (isMobile)
                 fillFilesetInfo(connection, revision, *status.mutable_fileset_info());
             *answer.add_filesetdata() = std::move(status);

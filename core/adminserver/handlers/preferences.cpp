@@ -1,14 +1,111 @@
 #include "adminserver/handlers/preferences.h"
 
+#include "admindb/directories/directory_extract.h"
+#include "admindb/directories/directory_servers.h"
+#include "admindb/settings/preferences.h"
+#include "adminserver/admin_metrics.h"
 #include "adminserver/answer_blocks.h"
+#include "adminserver/follow_ups.h"
+#include "adminserver/handlers/new_clients.h"
+#include "adminserver/handlers/toolkit.h"
+#include "rest/django_service.h"
+#include "rest/inventory_client.h"
+#include "runtime/log.h"
 #include "runtime/names/permission_keys.h"
+#include "smartgroups/changes/inquirer.h"
+
+using gpb_server::Preferences;
+
+namespace {
+
+// Else a request would write back what it has read before another one's change.
+void waitForOtherSaves(const ZT::DatabaseConnectionPtr& connection)
+{
+    connection->execute("SELECT pg_advisory_xact_lock('admin.preferences'::regclass::bigint)");
+}
+
+// Leaves just the servers of `preferences`, and gives the one that logins go to. That may be a new
+// one, which the console has named by an id of its own.
+std::optional<DB_LDAPServer> storeDirectoryServers(const ZT::DatabaseConnectionPtr& connection,
+                                                   Preferences& preferences)
+{
+    std::optional<DB_LDAPServer> loginServer;
+    QList<qint64> kept;
+    for (const gpb_server::LDAPServer& sent : preferences.ldapserver()) {
+        DB_LDAPServer server = DB_LDAPServer::fromMessage(sent);
+        server.updateToDB(connection);
+        kept.append(server.id);
+        if (!loginServer && preferences.has_ldap_auth_server_id() &&
+            preferences.ldap_auth_server_id() == sent.id())
+            loginServer = server;
+    }
+    if (loginServer)
+        preferences.set_ldap_auth_server_id(loginServer->id);
+    dbLdapServersDeleteOthers(connection, kept);
+    if (kept.isEmpty())
+        DB_LDAPExtract::deleteAll(connection);
+    else
+        DB_LDAPExtract::deleteRowsOfRemovedServers(connection, kept, true);
+    return loginServer;
+}
+
+void applyPreferencesLater(ZT::AdminRequestData& request, Preferences saved,
+                           std::optional<DB_LDAPServer> loginServer)
+{
+    request.addDeferredAction(
+        [&request, saved = std::move(saved), loginServer = std::move(loginServer)]() mutable {
+            updateDirectoryMetric(saved.ldapserver_size() > 0);
+            IntegratedInventoryInquirer::instance().setRefreshPeriod(
+                saved.mdm().smart_group_inventory_refresh_period());
+            // Consoles never get the secrets, and send none back.
+            saved.mutable_inventorysettings()->set_shared_secret(
+                InventoryClient::instance().sharedSecret().toStdString());
+            saved.mutable_mdm()->set_shared_secret(
+                ZT::DjangoService::instance().sharedSecret().toStdString());
+            if (!applyPreferencesToWebServices(
+                    {request.session.sessionKeyHash, request.session.userName}, saved,
+                    loginServer ? &*loginServer : nullptr))
+                request.reply.set_result(admin_result::kUnexpectedError);
+        });
+}
+
+} // namespace
 
 void getPreferences(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    gpb_server::Preferences preferences;
+    Preferences preferences;
     fillPreferencesAnswer(connection, preferences);
     if (!request.session.mayUse(permission_keys::kGeneralChangePreferences))
         blankPasswords(preferences);
     request.reply.set_result(admin_result::kDone);
     request.setReplyMessage(preferences);
+}
+
+void adminSetPreferences(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
+{
+    Preferences wanted;
+    if (!request.parseRequestMessage(wanted))
+        return request.reply.set_result(admin_result::kInvalidParameter);
+    waitForOtherSaves(connection);
+    Preferences current;
+    fillPreferencesAnswer(connection, current);
+    if (!request.session.mayUse(permission_keys::kGeneralChangePreferences))
+        wanted = takeAutoAddSettings(current, wanted);
+    setChangePacketPreviousPayload(request.changePacket, current);
+    setChangePacketPayload(request.changePacket, wanted);
+
+    if (const ucgid_t group = wanted.auto_add_new_mobile_clients();
+        group != 0 && group != current.auto_add_new_mobile_clients())
+        adminProcessAddAutoEnrolledEvalSmartGroups(request, connection);
+    std::optional<DB_LDAPServer> loginServer = storeDirectoryServers(connection, wanted);
+    DB_Preferences::updateToDB(connection, wanted);
+
+    const qint64 loginServerId = wanted.ldap_auth_server_id();
+    applyPreferencesLater(request, std::move(wanted), std::move(loginServer));
+    // After the services have learnt of that server.
+    if (loginServerId != 0 && loginServerId != current.ldap_auth_server_id()) {
+        logMessage(kLogInfo, "[%1] LDAP auth server changed, Refreshing Inventory Custom Fields",
+                   __func__);
+        request.addDeferredAction([tag = __func__] { scheduleCustomFieldLdapExtract(tag); });
+    }
 }

@@ -103,7 +103,9 @@ TEST_F(Groups, AnEventStaysWhileItsChangeIsNotCommitted)
 
     EXPECT_TRUE(dbLdapExtractInsertEventExists(connection));
     EXPECT_FALSE(wasLDAPAuthServerExtracted(connection));
-    dbDeleteLdapExtractTriggerEvents(connection);
+    dbDeleteLdapExtractTriggerEvents(connection, false, true);
+    EXPECT_TRUE(dbLdapExtractInsertEventExists(connection));
+    dbDeleteLdapExtractTriggerEvents(connection, true, false);
     EXPECT_FALSE(dbAnyTriggerEventExists(connection));
 }
 

@@ -205,17 +205,17 @@ TEST_F(Preferences, AreEncryptedAnewWithANewKey)
     const QString foreignKey = certificatesPath() + "/foreign.aes";
     for (char letter = 'a'; letter < 'k'; ++letter) {
         writeKey(letter, foreignKey);
-        DB_NameValuePair::upgradeEncryptedRows(connection(), foreignKey);
+        EXPECT_FALSE(DB_NameValuePair::upgradeEncryptedRows(connection(), foreignKey));
     }
-    DB_NameValuePair::upgradeEncryptedRows(connection(), oldKey);
+    EXPECT_TRUE(DB_NameValuePair::upgradeEncryptedRows(connection(), oldKey));
     EXPECT_EQ(mdmHost(), "mdm.example");
-    DB_NameValuePair::upgradeEncryptedRows(connection(), oldKey);
+    EXPECT_TRUE(DB_NameValuePair::upgradeEncryptedRows(connection(), oldKey));
     EXPECT_EQ(mdmHost(), "mdm.example");
 
-    EXPECT_THROW(DB_NameValuePair::upgradeEncryptedRows(connection(), "/no/such/file"),
+    EXPECT_THROW((void)DB_NameValuePair::upgradeEncryptedRows(connection(), "/no/such/file"),
                  std::runtime_error);
     writeKey('z');
-    DB_NameValuePair::upgradeEncryptedRows(connection(), {});
+    EXPECT_TRUE(DB_NameValuePair::upgradeEncryptedRows(connection(), {}));
     EXPECT_EQ(DB_NameValuePair::rowCount(connection()), 0u) << "given up without the old key";
 }
 
