@@ -5,9 +5,11 @@
 #include "admindb/settings/model_info.h"
 #include "admindb/settings/preferences.h"
 #include "clientserver/bundle_upload.h"
+#include "clientserver/cache/manifests.h"
 #include "clientserver/cache/preferences.h"
 #include "clientserver/cache/server_db_cache.h"
 #include "clientserver/dispatch.h"
+#include "clientserver/file_server/file_server.h"
 #include "clientserver/periodic_checks.h"
 #include "clientserver/reinstall_files.h"
 #include "clientserver/server_application.h"
@@ -34,7 +36,6 @@
 #include "runtime/version.h"
 #include "transport/announce.h"
 #include "transport/ssl_server.h"
-#include "transport/worker_pool.h"
 
 #include <QEventLoop>
 #include <QPointer>
@@ -62,18 +63,6 @@ ListenerSettings readListenerSettings()
     logMessage(kLogInfo, "reading settings: socket count %1", connections);
     return {connections, settings->value("ioThreadCount", 1).toUInt(),
             settings->value("dedicatedHighPriorityIoThreadCount", 1).toUInt()};
-}
-
-// What belongs into the start and this version doesn't do yet, each where it will have its place.
-void notYet(const char* what)
-{
-    logMessage(kLogInfo, "Not part of this version: %1", what);
-}
-void serveDownloads()
-{
-    notYet("downloads");
-    // Their connections are closed without an answer.
-    WorkerThreadPool::setRequestHandler([](ServerWorkItemNetwork&) {});
 }
 
 // Whose certificates devices present, and which of them have been revoked.
@@ -242,6 +231,7 @@ std::optional<int> startClientServer(ZTServerApplication& application,
         return exitCode;
     DjangoRestClient::connectStatusChanged(DashBoardClient::instance(),
                                            InventoryClient::instance());
+    ServerDBCache::instance().addStep(ManifestCache::instance());
     auto* const smartGroups = new SmartGroupService(application);
 
     msg::nats::subscribe(controller, {{}, {}, nats_subjects::kFilesetsReinstall}, &application,

@@ -1,9 +1,12 @@
 #include "clientserver/dispatch.h"
 
 #include "clientserver/handlers/booster.h"
+#include "clientserver/handlers/file_info.h"
 #include "clientserver/handlers/identity.h"
 #include "clientserver/handlers/kiosk.h"
 #include "clientserver/handlers/logon.h"
+#include "clientserver/handlers/manifest.h"
+#include "clientserver/handlers/restrictions.h"
 #include "clientserver/handlers/status.h"
 #include "clientserver/handlers/tickle.h"
 #include "messaging/messaging_controller.h"
@@ -37,6 +40,11 @@ constexpr RequestHandler kHandlers[] = {
     {BR_BOOSTER_GET_STATUS, ZTBHandleBoosterStatus},
     {BR_SERVER_BOOSTER_PREFS, ZTServerHandleBoosterPrefs},
     {BR_SERVER_SEND_IDENTITY, ZTServerHandleIdentity},
+    {BR_REQUEST_DOWNLOAD_FILE_2, ZTServerHandleManifestDownload},
+    {BR_REQUEST_DOWNLOAD_FILE, ZTServerHandleManifestDownload},
+    {BR_REQUEST_FILE_INFO_2, ZTServerHandleFileInfoRequest},
+    {BR_REQUEST_FILE_INFO, ZTServerHandleFileInfoRequest},
+    {BR_SERVER_GET_RESTRICTIONS, ZTServerGetRestrictions},
     {BR_GET_KIOSK_CATEGORY_LIST, ZTServerHandleKioskCategories},
     {BR_GET_KIOSK_FILESET_INFO_LIST, ZTServerHandleKioskFilesetInfo},
     {BR_SERVER_SEND_SOFTWARE_UPDATE_LIST, ZTServerHandleSoftwareUpdateList},

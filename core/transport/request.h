@@ -118,6 +118,7 @@ QString requestHeaderText(const BoosterRequest& request);
 struct BoosterReply {
     static constexpr int kSizeVersion1 = 20;
     static constexpr int kSizeVersion2 = 44;
+    static constexpr qint16 kFailure = -1; // a status
 
     quint32 magic = kRecordMagic;
     quint32 type = 0;
@@ -135,6 +136,13 @@ struct BoosterReply {
 
     explicit BoosterReply(int version = 1) : version(version) {}
     explicit BoosterReply(const BoosterRequest& request);
+
+    quint64 size() const { return quint64{sizeHigh} << 32 | sizeLow; }
+    void setSize(quint64 size)
+    {
+        sizeLow = quint32(size);
+        sizeHigh = quint32(size >> 32);
+    }
 
     int wireSize() const { return version > 1 ? kSizeVersion2 : kSizeVersion1; }
     int toStream(QDataStream& stream) const; // the bytes written

@@ -9,6 +9,9 @@
 #include <QtEndian>
 
 #include <fcntl.h>
+#include <linux/sockios.h>
+#include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -22,6 +25,39 @@ constexpr quint64 kFilesPerWorker = 5;
 constexpr rlim_t kOpenFiles = 12'288;
 constexpr int kLoaderTickMs = 2000;
 constexpr int kStopMs = 5000;
+constexpr int kLingerStepMs = 20;
+constexpr int kTalkerLingerMs = 5000;
+
+// The system answers bytes that reach a closed connection, or lie unread in it, with a reset, and
+// the peer loses what it hasn't got yet. So the connection stays until the peer has closed it, has
+// got everything, or takes nothing for too long. One that has sent more than it was asked for may
+// do so again, and gets time to read what it has got.
+void linger(int descriptor, bool peerTalks)
+{
+    ::shutdown(descriptor, SHUT_WR);
+    QElapsedTimer sinceProgress;
+    sinceProgress.start();
+    for (int before = -1, unsent = 0; ::ioctl(descriptor, SIOCOUTQ, &unsent) == 0;) {
+        if (std::exchange(before, unsent) != unsent)
+            sinceProgress.start();
+        char ignored[16 * 1024];
+        const ssize_t count = ::recv(descriptor, ignored, sizeof ignored, MSG_DONTWAIT);
+        if (count == 0 || (count < 0 && errno != EAGAIN && errno != EINTR))
+            return;
+        peerTalks |= count > 0;
+        if (unsent > 0 ? sinceProgress.hasExpired(ZT::socketTimes().slowReader)
+                       : !peerTalks || sinceProgress.hasExpired(kTalkerLingerMs))
+            return;
+        pollfd readable{descriptor, POLLIN, 0};
+        ::poll(&readable, 1, kLingerStepMs);
+    }
+}
+
+bool hasSentAll(const ZT::SslSocket& socket)
+{
+    return socket.state() == QAbstractSocket::ConnectedState &&
+           socket.bytesToWrite() + socket.encryptedBytesToWrite() == 0;
+}
 
 // Runs one item, ends, and is free for the next.
 class WorkerThread : public QThread {
@@ -76,11 +112,15 @@ protected:
         } catch (...) {
             logMessage(kLogFatal, "WorkerThread caught an unknown exception");
         }
+        const bool isAnswered = item.socket && hasSentAll(*item.socket);
+        const bool peerTalks = isAnswered && item.socket->bytesAvailable() > 0;
+        ZT::SslSocket::closeAndDeleteSocket(item.socket);
+        if (isAnswered && m_descriptor >= 0)
+            linger(m_descriptor, peerTalks);
         lock.lock();
         if (m_descriptor >= 0)
             ::close(std::exchange(m_descriptor, -1));
         lock.unlock();
-        ZT::SslSocket::closeAndDeleteSocket(item.socket);
         logMessage(kLogTrace, "exit ZT::WorkerThread::run()");
     }
 

@@ -2,22 +2,15 @@
 // against nginx (apt-get install nginx-light), one long answer against `openssl s_server`. Each
 // side has one thread; the rounds alternate, so that both see the same machine. An answer that is
 // wrong or incomplete ends the run.
+#include "bench/tls_yardsticks.h"
 #include "runtime/log.h"
-#include "runtime/text.h"
 #include "support/tls_server.h"
 #include "transport/booster_writer.h"
-#include "transport/trust/tls_settings.h"
 #include "transport/worker_pool.h"
 
 #include <QEventLoop>
 #include <QFile>
 #include <QProcess>
-#include <QSslCipher>
-
-#include <arpa/inet.h>
-#include <openssl/ssl.h>
-#include <sys/socket.h>
-#include <unistd.h>
 
 #include <csignal>
 #include <cstdio>
@@ -34,65 +27,6 @@ constexpr int kConnections = 40;   // a round and thread
 constexpr qint64 kAnswerSize = 20;
 constexpr qint64 kBulkSize = 128 << 20;
 constexpr int kIdle = 400;
-
-using Clock = std::chrono::steady_clock;
-
-double secondsSince(Clock::time_point start)
-{
-    return std::chrono::duration<double>(Clock::now() - start).count();
-}
-
-// A blocking client with as little of its own as possible.
-class Client {
-public:
-    Client(SSL_CTX* context, quint16 port) : m_socket(::socket(AF_INET, SOCK_STREAM, 0))
-    {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_port = htons(port);
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        m_connected =
-            ::connect(m_socket, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
-        m_tls = SSL_new(context);
-        SSL_set_fd(m_tls, m_socket);
-    }
-    ~Client()
-    {
-        SSL_free(m_tls);
-        ::close(m_socket);
-    }
-    Client(const Client&) = delete;
-
-    // Whether the answer starts with `beginning` and has at least `size` bytes.
-    bool ask(const QByteArray& request, const QByteArray& beginning, qint64 size)
-    {
-        if (!m_connected || SSL_connect(m_tls) != 1 ||
-            SSL_write(m_tls, request.constData(), static_cast<int>(request.size())) <= 0)
-            return false;
-        static thread_local char buffer[64 * 1024];
-        qint64 got = 0;
-        while (got < size) {
-            const int count = SSL_read(m_tls, buffer, sizeof buffer);
-            if (count <= 0 || (got == 0 && !QByteArrayView(buffer, count).startsWith(beginning)))
-                return false;
-            got += count;
-        }
-        return true;
-    }
-
-private:
-    const int m_socket;
-    bool m_connected;
-    SSL* m_tls;
-};
-
-SSL_CTX* clientContext(const QString& folder)
-{
-    SSL_CTX* const context = SSL_CTX_new(TLS_client_method());
-    SSL_CTX_use_certificate_file(context, qPrintable(folder + "/device.crt"), SSL_FILETYPE_PEM);
-    SSL_CTX_use_PrivateKey_file(context, qPrintable(folder + "/device.key"), SSL_FILETYPE_PEM);
-    return context;
-}
 
 // Runs `work` beside the event loop that the server needs.
 void runBeside(const std::function<void()>& work)
@@ -153,71 +87,6 @@ double mebibytesPerSecond(SSL_CTX* context, quint16 port, const QByteArray& requ
     return result;
 }
 
-// A server program of somebody else, ready when its port answers.
-class OtherServer {
-public:
-    OtherServer(const QString& program, const QStringList& arguments, quint16 port)
-    {
-        QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-        environment.insert("LD_LIBRARY_PATH", OPENSSL_LIBRARY_DIR); // the same for everybody
-        m_process.setProcessEnvironment(environment);
-        m_process.setWorkingDirectory(TlsServer::ca().folder());
-        m_process.setStandardOutputFile("/dev/null");
-        m_process.setStandardErrorFile("/dev/null");
-        m_process.start(program, arguments);
-        const bool answers = waitFor([&] {
-            QTcpSocket probe;
-            probe.connectToHost("127.0.0.1", port);
-            return probe.waitForConnected(100);
-        });
-        if (!answers)
-            throw std::runtime_error(program.toStdString() + " doesn't answer");
-    }
-    ~OtherServer()
-    {
-        m_process.terminate();
-        m_process.waitForFinished();
-    }
-
-private:
-    QProcess m_process;
-};
-
-quint16 freePort()
-{
-    QTcpServer server;
-    server.listen(QHostAddress::LocalHost);
-    return server.serverPort();
-}
-
-// Alternates the two sides and prints the median of the rounds' ratios: a machine whose speed
-// drifts is the same for both only within a round.
-void compare(const char* what, const char* other, const char* unit,
-             const std::function<double()>& ours, const std::function<double()>& theirs)
-{
-    std::vector<double> us, them, ratios;
-    for (int round = 0; round < kRounds; ++round) {
-        us.push_back(ours());
-        them.push_back(theirs());
-        ratios.push_back(us.back() / them.back());
-    }
-    for (auto* values : {&us, &them, &ratios})
-        std::ranges::sort(*values);
-    std::printf("%s: %.2f of %s (rounds from %.2f to %.2f; %.0f and %.0f %s)\n", what,
-                ratios[kRounds / 2], other, ratios.front(), ratios.back(), us[kRounds / 2],
-                them[kRounds / 2], unit);
-}
-
-QString cipherList()
-{
-    QSslSocket socket;
-    applyTlsCipherList(socket);
-    QStringList names;
-    for (const QSslCipher& cipher : socket.sslConfiguration().ciphers())
-        names << cipher.name();
-    return names.join(':');
-}
-
 void compareConnections()
 {
     const TlsServer server([](SslSocket*& socket) {
@@ -227,33 +96,10 @@ void compareConnections()
         SslSocket::closeAndDeleteSocket(socket);
     });
     const quint16 port = freePort();
-    QFile configuration(TlsServer::ca().path("nginx.conf"));
-    configuration.open(QIODevice::WriteOnly);
-    configuration.write(fillText(R"(daemon off; worker_processes 1; pid nginx.pid; error_log stderr;
-events { worker_connections 4096; }
-http {
-    access_log off;
-    server {
-        listen 127.0.0.1:%1 ssl backlog=512;
-        ssl_certificate server.crt;
-        ssl_certificate_key server.key;
-        ssl_client_certificate ca_for_clients.crt;
-        ssl_verify_client on;
-        ssl_protocols TLSv1.2 TLSv1.3;
-        ssl_ciphers %2;
-        ssl_prefer_server_ciphers on;
-        ssl_session_tickets off;
-        ssl_session_cache off;
-        keepalive_timeout 0;
-        location / { return 200 "twenty bytes of text"; }
-    }
-})",
-                                 port, cipherList())
-                            .toUtf8());
-    configuration.close();
-    const OtherServer nginx("nginx", {"-p", TlsServer::ca().folder(), "-c", "nginx.conf"}, port);
+    const OtherServer nginx =
+        startNginx(TlsServer::ca().folder(), port, "1", R"(return 200 "twenty bytes of text";)");
     compare(
-        "new connections", "nginx", "a second",
+        "new connections", "nginx", "a second", kRounds,
         [&] { return connectionsPerSecond(server.port(), requestBytes("ZBHB"), "ZeToZBHB"); },
         [&] {
             return connectionsPerSecond(port, "GET / HTTP/1.0\r\nHost: localhost\r\n\r\n",
@@ -277,12 +123,12 @@ void compareBulk(SSL_CTX* context)
     file.open(QIODevice::WriteOnly);
     file.resize(kBulkSize);
     const quint16 port = freePort();
-    const OtherServer other(OPENSSL_PROGRAM,
+    const OtherServer other(TlsServer::ca().folder(), OPENSSL_PROGRAM,
                             {"s_server", "-accept", QString::number(port), "-cert", "server.crt",
                              "-key", "server.key", "-WWW", "-quiet"},
                             port);
     compare(
-        "one long answer", "openssl s_server", "MiB/s",
+        "one long answer", "openssl s_server", "MiB/s", kRounds,
         [&] {
             return mebibytesPerSecond(context, server.port(), requestBytes("dlFI", 'D'),
                                       QByteArray(20, '\0'));
@@ -290,13 +136,6 @@ void compareBulk(SSL_CTX* context)
         [&] {
             return mebibytesPerSecond(context, port, "GET /bulk HTTP/1.0\r\n\r\n", "HTTP/1.0 200");
         });
-}
-
-qint64 residentKib()
-{
-    QFile file("/proc/self/statm");
-    file.open(QIODevice::ReadOnly);
-    return file.readAll().split(' ').at(1).toLongLong() * sysconf(_SC_PAGESIZE) / 1024;
 }
 
 // The clients are a process of their own: `program idle PORT`.

@@ -1,5 +1,7 @@
 #include "exchange.h"
 
+#include "downloads.h"
+
 #include "proto/message_fields.h"
 #include "proto/messages.h"
 #include "runtime/text.h"
@@ -193,6 +195,9 @@ DeviceRequest makeRequest(const QStringList& words)
     request.header.type = codeFromText(code);
     request.header.subType = subType.isEmpty() ? 0 : subType[0].toLatin1();
     request.header.platform = 'L';
+    const bool asksForFiles = isDownload(request.header.type);
+    if (asksForFiles && subType.isEmpty())
+        request.header.subType = kREQUEST_DATA_FORK;
 
     const Exchange exchange = exchangeOf(request.header.type);
     const std::unique_ptr<Message> message(exchange.request ? exchange.request->New() : nullptr);
@@ -206,7 +211,8 @@ DeviceRequest makeRequest(const QStringList& words)
                 fail(file.fileName() + ": " + file.errorString());
             request.payload = file.readAll();
             hasFile = true;
-        } else if (!setHeaderWord(request.header, name, value)) {
+        } else if (!setHeaderWord(request.header, name, value) &&
+                   !(asksForFiles && setDownloadField(request, name, value))) {
             setMessageField(message.get(), name, value);
         }
     }
@@ -223,12 +229,17 @@ DeviceRequest makeRequest(const QStringList& words)
 
 QString readAnswer(const DeviceRequest& request, QIODevice& answer, int timeoutMs)
 {
+    if (isDownload(request.header.type))
+        return readDownload(request, answer, timeoutMs);
     const Exchange exchange = exchangeOf(request.header.type);
     switch (exchange.answer) {
     case Exchange::Frame: {
         const std::unique_ptr<Message> message(exchange.framed->New());
         if (readFramedProtobufMessage(answer, *message, timeoutMs) != FrameResult::Complete)
             fail("no answer");
+        if (const auto* restrictions =
+                dynamic_cast<const gpb_client::RestrictionsResponse*>(message.get()))
+            return QString::fromStdString(restrictions->contents());
         return readable(*message);
     }
     case Exchange::StatusRecord:
@@ -243,8 +254,7 @@ QString readAnswer(const DeviceRequest& request, QIODevice& answer, int timeoutM
         fail("no answer");
     QString text = QString("reply header %1, status %2")
                        .arg(fourCharCodeToString(reply.type), QString::number(reply.status));
-    if (reply.sizeLow > 0 && request.header.type != BR_REQUEST_FILE_INFO &&
-        request.header.type != BR_REQUEST_FILE_INFO_2)
+    if (reply.sizeLow > 0)
         text += "\n" + readable(readWhole(answer, reply.sizeLow, timeoutMs));
     return text;
 }

@@ -6,6 +6,7 @@
 struct DeviceRequest {
     BoosterRequest header;
     QByteArray payload;
+    QString saveTo; // the file for what is downloaded; may be empty
 
     QByteArray bytes() const;
 };

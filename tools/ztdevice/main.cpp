@@ -26,6 +26,13 @@ FIELD=VALUE names a field of the request's message or a word of the header (ucgI
 param1 to param4); json={...} fills the message from a text, payload=@FILE sends a file instead.
 CODE:X asks for the sub-type X. Over TLS all requests after ZBSI use one connection.
 
+Manifests and files:
+  dlFI:M id=1001 [form=message]     a client's manifest; :S a smart group's, :I those for imaging
+  dlFI:D id=FILE [offset=N] [crc=N] a data fork; :R a resource fork, :F id=REVISION a container
+  gFIN:F id=REVISION version=N      only the size
+  dLAF file=ID:FORK:SIZE[:VERSION[:OFFSET]]... [list_missing=1]
+  ZSpt revision=ID:VERSION...       the properties of revisions
+
 Ends with 0 when every request was answered.
 
   ztdevice inventory
@@ -71,6 +78,7 @@ int main(int argc, char** argv)
          "file"},
         {"signed", "Over the message bus: sign requests instead of encrypting them."},
         {"unsigned", "Over the message bus: prove nothing."},
+        {"save", "Write what is downloaded into this file, from the offset on.", "file"},
         {"timeout", "How long to wait for each answer.", "seconds", "10"},
         {"verbose", "Show the log as well."},
     });
@@ -104,7 +112,9 @@ int main(int argc, char** argv)
                                               : natsRoad(host, port, identity, proof, timeoutMs);
         for (const QStringList& words : splitRequests(parser.positionalArguments())) {
             try {
-                print(words.first() + ": " + road->ask(makeRequest(words)));
+                DeviceRequest request = makeRequest(words);
+                request.saveTo = parser.value("save");
+                print(words.first() + ": " + road->ask(request));
             } catch (const std::exception& error) {
                 print(words.first() + ": " + error.what(), stderr);
                 allAnswered = false;

@@ -11,6 +11,8 @@ namespace {
 
 constexpr quint32 kFormatVersion = 1;
 constexpr quint32 kHeaderSize = 56;
+constexpr int kUserIdLowOffset = 16;
+constexpr int kUserIdHighOffset = 36;
 // Without their texts and dependencies.
 constexpr quint32 kFilesetRecordSize = 80;
 constexpr quint32 kRestrictionRecordSize = 40;
@@ -91,6 +93,13 @@ QByteArray buildUserManifest(const gpb_client::UserManifest& manifest,
                       toUtf16BigEndian(revisionNames.value(fileset.revision_id())));
     for (const auto& restriction : manifest.restrictions())
         appendRestriction(blob, restriction);
+    return blob;
+}
+
+QByteArray withManifestUserId(QByteArray blob, quint64 userId)
+{
+    qToBigEndian(quint32(userId), blob.data() + kUserIdLowOffset);
+    qToBigEndian(quint32(userId >> 32), blob.data() + kUserIdHighOffset);
     return blob;
 }
 

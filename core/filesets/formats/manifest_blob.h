@@ -23,6 +23,9 @@ QByteArray buildUserManifest(const gpb_client::UserManifest& manifest,
                              const TextsById& filesetNames, const TextsById& revisionNames,
                              bool imaging);
 
+// The same compact form for another client.
+QByteArray withManifestUserId(QByteArray blob, quint64 userId);
+
 // Both leave the imaging filesets alone.
 void fillManifestFilesetNames(gpb_client::UserManifest& manifest, const TextsById& filesetNames,
                               const TextsById& revisionNames);

@@ -1,0 +1,82 @@
+#include "clientserver/cache/imaging.h"
+
+#include "admindb/clients/imaging_data.h"
+#include "clientserver/cache/server_db_cache.h"
+#include "runtime/db/query.h"
+#include "runtime/names/platforms.h"
+
+#include <QDataStream>
+
+void ImagingManifests::Client::addAddress(const QString& address)
+{
+    if (!address.isEmpty() && !macAddresses.contains(address))
+        macAddresses.append(address);
+}
+
+void ImagingManifests::add(const gpb_client::UserManifest& manifest, const TextsById& filesetNames,
+                           const TextsById& revisionNames)
+{
+    if (manifest.imagingfilesets().empty())
+        return;
+    Client client{buildUserManifest(manifest, filesetNames, revisionNames, true),
+                  QString::fromStdString(manifest.client_name()),
+                  QString::fromStdString(manifest.serialnumber()),
+                  {}};
+    for (const std::string& address : manifest.macaddresses())
+        client.addAddress(QString::fromStdString(address));
+    m_clients[manifest.user_id()] = std::move(client);
+}
+
+void ImagingManifests::addRecordedHardware(const ZT::DatabaseConnectionPtr& connection)
+{
+    if (m_clients.empty())
+        return;
+    for (const auto& [id, hardware] : dbUsersGetNew(connection)) {
+        const auto client = m_clients.find(id);
+        if (client == m_clients.end())
+            continue;
+        if (isWindowsPlatform(hardware.platform))
+            client->second.addAddress(hardware.serial_or_mac);
+        else if (isMacPlatform(hardware.platform))
+            client->second.serial = hardware.serial_or_mac;
+    }
+}
+
+void ImagingManifests::getImagingInformationFromInventory(
+    const ZT::DatabaseConnectionPtr& connection)
+{
+    constexpr char kName[] = // as the log has always had it
+        "void ServerDBCache::getImagingInformationFromInventory(const ZT::DatabaseConnectionPtr&)";
+    logMessage(kLogDebug, "[%1] Start", kName);
+    if (m_clients.empty()) {
+        logMessage(kLogDebug, "[%1] Empty list of user ids, returning.", kName);
+        return;
+    }
+    std::vector<ucgid_t> ids;
+    for (const auto& [id, client] : m_clients)
+        ids.push_back(id);
+    const ImagingInformationById inventory =
+        ZT::logFailure([&] { return imagingInventoryData(connection, ids); },
+                       "[%1]: Error getting imaging info from inventory : %2", __func__);
+    for (const auto& [id, found] : inventory) {
+        Client& client = m_clients.at(id);
+        if (!found.serial.isEmpty()) {
+            client.serial = found.serial;
+            continue;
+        }
+        for (const QString& address : found.macAddresses)
+            client.addAddress(address);
+    }
+    logMessage(kLogDebug, "[%1] Done.", kName);
+}
+
+QByteArray ImagingManifests::toBytes(qint32 modelNumber) const
+{
+    QByteArray bytes;
+    QDataStream stream(&bytes, QIODevice::WriteOnly);
+    stream << modelNumber;
+    for (const auto& [id, client] : m_clients)
+        stream << client.manifest << client.name << client.serial << client.macAddresses
+               << qint8(ServerDBCache::instance().isClientLocked(id));
+    return bytes;
+}

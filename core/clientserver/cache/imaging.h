@@ -1,0 +1,37 @@
+// The manifests of the clients that are to get an image, each with what its machine is recognised
+// by before any system runs on it. An imaging server fetches all of them at once.
+#pragma once
+
+#include "filesets/formats/manifest_blob.h"
+#include "runtime/db/connection.h"
+#include "runtime/ids.h"
+
+#include <QStringList>
+
+#include <map>
+
+class ImagingManifests {
+public:
+    // Does nothing for a manifest without imaging filesets.
+    void add(const gpb_client::UserManifest& manifest, const TextsById& filesetNames,
+             const TextsById& revisionNames);
+
+    // Serials and addresses: those that the clients were entered with, and those of the inventory.
+    void addRecordedHardware(const ZT::DatabaseConnectionPtr& connection);
+    void getImagingInformationFromInventory(const ZT::DatabaseConnectionPtr& connection);
+
+    // Asks the server's cache which clients are locked.
+    QByteArray toBytes(qint32 modelNumber) const;
+
+private:
+    struct Client {
+        QByteArray manifest; // in the compact form, which holds none of the following
+        QString name;
+        QString serial;
+        QStringList macAddresses; // each once
+
+        void addAddress(const QString& address);
+    };
+
+    std::map<ucgid_t, Client> m_clients;
+};

@@ -1,0 +1,48 @@
+#include "clientserver/file_server/file_server.h"
+
+#include "clientserver/cache/preferences.h"
+#include "clientserver/cache/server_db_cache.h"
+#include "clientserver/file_server/file_map.h"
+#include "clientserver/file_server/transfer.h"
+#include "runtime/log.h"
+#include "runtime/text/text_forms.h"
+
+namespace {
+
+class FileMapReset : public CycleStep {
+    bool readModel(const ZT::DatabaseConnectionPtr&, Cycle&) override
+    {
+        clearFileMap();
+        return true;
+    }
+};
+
+} // namespace
+
+void serveDownloads()
+{
+    static FileMapReset reset;
+    ServerDBCache::instance().addStep(reset);
+    WorkerThreadPool::setRequestHandler(workerThreadProcessRequest);
+}
+
+void workerThreadProcessRequest(ServerWorkItemNetwork& item)
+{
+    if (!item.socket) {
+        logMessage(kLogFatal, "%1 was called without a valid socket.", __func__);
+        return;
+    }
+    logMessage(kLogTrace, "[%1]:  request %2 socket %3 descriptor %4", __func__,
+               fourCharCodeToString(item.requestType), item.socket->socketId(),
+               item.socket->socketDescriptor());
+    item.socket->setBandwidthLimit(int(gPrefs()->bandwidthlimit()));
+    Transfer transfer(item);
+    switch (item.requestType) {
+    case BR_REQUEST_DOWNLOAD_ALL_FILESET_FILES:
+        return workerThreadSendAllFilesetFiles(transfer);
+    case BR_REQUEST_GET_FS_PROPERTIES_LIST:
+        return workerThreadSendAllFilesetProperties(transfer);
+    default:
+        return workerThreadSendFile(transfer);
+    }
+}

@@ -1,0 +1,304 @@
+#include "admindb/settings/name_value_pair.h"
+#include "filesets/formats/manifest_blob.h"
+#include "filesets/store/fileset_paths.h"
+#include "support/downloads.h"
+#include "support/message_text.h"
+#include "support/smart_groups.h"
+
+namespace {
+
+using gpb_client::UserManifest;
+
+constexpr char kKiosk[] = "com.zephtor.policy.kiosk2";
+constexpr char kGeofence[] = "com.zephtor.policy.geofence";
+
+// Two clients in a room, with the certificates "a" and "b"; the smart group 7 holds the first.
+struct School : DownloadServer {
+    School()
+    {
+        database().run(
+            "INSERT INTO admin.user_clone_group (id, type, name) VALUES (50, 14, 'Room');" +
+            desktopClient(1001, "Lab") + desktopClient(1002, "Office") +
+            "UPDATE admin.user_clone_group SET parent_id = 50 WHERE type = 13;" +
+            smartGroup(7, allOf({rule("client_name", "is", "Lab")})));
+        issue("a", "m1001");
+        issue("b", "m1002");
+        issue("stranger", "m0");
+        issue("booster", "booster", kBoosterName);
+        addRow("a", 1001);
+        addRow("b", 1002);
+    }
+
+    // In place of a model update: the manifests as they are given.
+    void store(int number, const QByteArray& manifests)
+    {
+        database().run(fillText(
+            "INSERT INTO admin.name_value_pair (name, value) VALUES ('%1', '\\x%2'), "
+            "('model_info', '\\x08%3') ON CONFLICT (name) DO UPDATE SET value = EXCLUDED.value",
+            userManifestResponseCacheKey(), manifests.toHex(),
+            QByteArray(1, char(number)).toHex()));
+        bus.publish(nats_subjects::kServerUpdateModelFinished, {});
+    }
+    void store(int number, const QString& manifests)
+    {
+        store(number, bytesOf<gpb_client::UserManifestResponse>(manifests));
+        EXPECT_TRUE(waitFor([&] { return servedModel() == number; }));
+    }
+
+    UserManifest manifest(const QString& words, const QString& certificate)
+    {
+        const Download got = get(words + " form=message", certificate);
+        if (!got.header)
+            return {};
+        EXPECT_EQ(got.header->size(), quint64(got.body.size()));
+        EXPECT_EQ(qFromBigEndian<qint32>(got.body.constData()), got.body.size() - 4);
+        return messageIn<UserManifest>(got.body.mid(4));
+    }
+
+    // "bundle fileset note" for each payload; "-" when there is no answer.
+    static QString restrictionsIn(const QByteArray& answer)
+    {
+        if (answer.isEmpty())
+            return "-";
+        const auto response = messageIn<gpb_client::RestrictionsResponse>(answer.mid(4));
+        QStringList lines;
+        for (const QVariant& element :
+             parsePlist(response.contents().c_str()).values["payloads"].toList()) {
+            const QVariantMap payload = element.toMap();
+            lines << fillText("%1 %2 %3", payload["bundle_id"].toString().section('.', -1),
+                              payload["fsId"].toString(), payload["note"].toString());
+        }
+        lines.sort();
+        return lines.join(", ");
+    }
+    QString restrictions(int client, const QString& certificate)
+    {
+        return restrictionsIn(restOf(*send(fillText("ZTgr user_id=%1", client), certificate)));
+    }
+};
+
+TEST(Manifests, ComeInBothFormsOnEveryRoad)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    School school;
+    TestDatabase& database = school.database();
+    const quint32 app = makeFileset(database, "App");
+    const quint32 file = uploadFile(database, app, "one");
+    database.run("INSERT INTO admin.association_timeslot VALUES (3, 'at night')");
+    associate(database, 50, app, "allowed_timeslot_id = 3");
+    school.publish();
+
+    const UserManifest duplicate = school.manifest("dlFI:M id=1002", "b");
+    ASSERT_EQ(duplicate.filesets_size(), 1);
+    EXPECT_EQ(fillText("%1 %2 %3: %4/%5 %6 %7", duplicate.user_id(), duplicate.client_name(),
+                       duplicate.model_number(), duplicate.filesets(0).fileset_name(),
+                       duplicate.filesets(0).fileset_revision_name(),
+                       duplicate.filesets(0).version(), duplicate.filesets(0).allowed_timeslot()),
+              "1002 Office 1: App/first 1 at night");
+    EXPECT_EQ(school.manifest("dlFi:M id=1001", "a").client_name(), "Lab");
+
+    const QByteArray compact =
+        buildUserManifest(duplicate, {{app, "App"}}, {{app, "first"}}, false);
+    for (const char* words : {"dlFI:M id=1002", "dlFi:M id=1002", "dlFI:S id=1002 param3=2"}) {
+        const Download got = school.get(words, "b");
+        EXPECT_EQ(got.body, compact) << words;
+        EXPECT_EQ(got.header.value().size(), quint64(compact.size()));
+    }
+    for (const char* words : {"dlFI:M id=1002", "dlFI:M id=1002 form=message", "dlFI:I"})
+        EXPECT_EQ(school.askOverBus(words, "b"), School::restOf(*school.send(words, "b"))) << words;
+
+    uploadFork(database, file, "two");
+    school.publish();
+    EXPECT_EQ(school.manifest("dlFI:M id=1002", "b").filesets(0).version(), 2u);
+    EXPECT_EQ(school.get(fillText("dlFI:D id=%1", file)).body, "two");
+}
+
+TEST(Manifests, GoToThoseWhoMayHaveThem)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    School school;
+    TestDatabase& database = school.database();
+    database.run("INSERT INTO admin.user_clone_group (id, type, name) VALUES (1003, 13, 'Awaited');"
+                 "INSERT INTO admin.preferences (id, auto_add_new_clients) VALUES (1, 50)");
+    associate(database, 50, makeFileset(database, "App"));
+    school.publish();
+
+    const struct {
+        const char* certificate;
+        const char* request;
+        const char* answer; // id and number of filesets
+    } cases[] = {
+        {"a", "dlFI:M id=1001", "1001: 1"},
+        {"a", "dlFI:M id=1002", "-"},
+        {"a", "dlFI:S id=1002", "-"},
+        {"a", "dlFI:S id=1003", "-"},
+        {"a", "dlFI:S id=7", "7: 0"},
+        {"a", "dlFI:M id=7", "-"},
+        {"a", "dlFI:M id=9999", "-"},
+        {"booster", "dlFI:M id=1002", "1002: 1"},
+        {"stranger", "dlFI:M id=1001", "-"},
+        {"stranger", "dlFI:M id=1003", "-"},
+        {"stranger", "dlFI:M id=101", "101: 1"},
+        {"stranger", "dlFI:M id=4294968297", "4294968297: 1"},
+        {"stranger", "dlFI:M id=9999 platform=?", "9999: 0"},
+        {"stranger", "dlFI:S id=9999", "-"},
+    };
+    for (const auto& c : cases) {
+        const UserManifest got = school.manifest(c.request, c.certificate);
+        EXPECT_EQ(got.has_user_id() ? fillText("%1: %2", got.user_id(), got.filesets_size()) : "-",
+                  c.answer)
+            << c.certificate << " " << c.request;
+        const Download compact = school.get(c.request, c.certificate);
+        EXPECT_EQ(compact.header.has_value(), got.has_user_id());
+        EXPECT_EQ(compact.body.left(56),
+                  compact.header ? buildUserManifest(got, {}, {}, false).left(56) : QByteArray());
+    }
+}
+
+TEST(Manifests, StayWhenTheNewOnesCannotBeRead)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    School school;
+    school.start();
+    EXPECT_EQ(school.get("dlFI:I").body, QByteArray(4, 0));
+    EXPECT_FALSE(school.get("dlFI:M id=1001", "a").header);
+
+    school.store(1, QString(R"(manifests { model_number: 1 user_id: 1 }
+        duplicateManifests { user_id: 2 client_name: "" duplicated_user_id: 1 }
+        duplicateManifests { user_id: 1002 client_name: "" duplicated_user_id: 9 }
+        duplicateManifests { user_id: 1001 client_name: "Lab" duplicated_user_id: 2 })"));
+    EXPECT_TRUE(school.process->waitForLog("original manifest 9 for user id 1002. Skipping."));
+    EXPECT_EQ(school.manifest("dlFI:M id=1001", "a").client_name(), "Lab");
+
+    const auto cycles = [&] { return school.process->log().count("syncData() finished"); };
+    const auto before = cycles();
+    school.store(2, QByteArray("\xff\xff"));
+    EXPECT_TRUE(school.process->waitForLog("The stored manifests can't be read"));
+    EXPECT_TRUE(waitFor([&] { return cycles() > before; }));
+    EXPECT_EQ(school.servedModel(), 1);
+    EXPECT_EQ(school.manifest("dlFI:M id=1001", "a").model_number(), 1);
+
+    school.store(3, QString("manifests { model_number: 3 user_id: 1001 }"));
+    EXPECT_EQ(school.manifest("dlFI:M id=1001", "a").model_number(), 3);
+}
+
+TEST(Manifests, ForImagingCarryWhatTheMachineIsKnownBy)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    School school;
+    TestDatabase& database = school.database();
+    const quint32 image = makeFileset(database, "Image");
+    associate(database, 50, image, "is_imaging = 1");
+    database.run(R"(
+        UPDATE admin.user SET platform = 'x', serial_or_mac = 'OLD' WHERE ucg_id = 1001;
+        UPDATE admin.user SET platform = 'W', serial_or_mac = 'cc', status = 1 WHERE ucg_id = 1002;
+        INSERT INTO generic_operatingsystem VALUES (1, 'OSX'), (2, 'WIN');
+        UPDATE generic_genericclient SET operating_system_id = id - 1000, serial_number = 'NEW';
+        INSERT INTO generic_networkinterface (client_id, mac_address)
+            VALUES (1001, 'dd'), (1002, 'bb'), (1002, 'bb'), (1002, 'cc'))");
+    const auto imaging = [&] {
+        QDataStream stream(school.get("dlFI:I", "stranger").body.mid(4));
+        QStringList lines;
+        while (!stream.atEnd()) {
+            QByteArray manifest;
+            QString name, serial;
+            QStringList addresses;
+            qint8 isLocked = -1;
+            stream >> manifest >> name >> serial >> addresses >> isLocked;
+            EXPECT_TRUE(manifest.startsWith("ZTIm") && manifest.count("ZIsf") == 2);
+            lines << fillText("%1/%2/%3/%4", name, serial, addresses.join(' '), int(isLocked));
+        }
+        return lines.join(", ");
+    };
+    school.publish();
+    EXPECT_EQ(imaging(), "Lab/OLD//0, Office//cc/1");
+    database.run("INSERT INTO generic_genericdesktopclient (genericclient_ptr_id, "
+                 "imaging_mac_address) VALUES (1001, 'ee'), (1002, 'aa')");
+    school.publish();
+    EXPECT_EQ(imaging(), "Lab/NEW//0, Office//cc aa bb/1");
+}
+
+TEST(Restrictions, TheNearestPolicyOfEachBundleCounts)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    School school;
+    TestDatabase& database = school.database();
+    const quint32 far = makeFileset(database, "Far");
+    const quint32 near = makeFileset(database, "Near");
+    const quint32 pinned = makeRevision(database, near);
+    uploadFile(database, far, policyFile({kKiosk, kGeofence, "unknown"}, "far"));
+    uploadFile(database, pinned, policyFile({kKiosk}, "near"));
+    associate(database, 50, far);
+    database.run(fillText("INSERT INTO admin.association_fileset_revision VALUES (%1, %2)",
+                          associate(database, 7, near), pinned));
+    school.publish();
+
+    const QString ofLab = fillText("geofence %1 far, kiosk2 %2 near", far, near);
+    EXPECT_EQ(school.restrictions(1001, "a"), ofLab);
+    EXPECT_EQ(School::restrictionsIn(school.askOverBus("ZTgr user_id=1001", "a")), ofLab);
+    EXPECT_EQ(school.restrictions(1002, "b"), fillText("geofence %1 far, kiosk2 %1 far", far));
+    EXPECT_EQ(school.restrictions(1001, "b"), "-");
+    EXPECT_EQ(school.restrictions(9999, "stranger"), "");
+
+    const auto entry = [](const QString& ids, const char* more) {
+        return fillText("restrictions { bundle_id: '%1' fileset_version: 1 %2 %3 }", kKiosk, ids,
+                        more);
+    };
+    const QString farIds = fillText("fileset_id: %1", far);
+    const QString nearIds = fillText("fileset_id: %1 fileset_revision_id: %2", near, pinned);
+    school.store(2, "manifests { model_number: 2 user_id: 1001 }" // its smart group has none
+                    "manifests { model_number: 2 user_id: 1 " +
+                        entry(farIds, "association_id: 5") + entry(nearIds, "association_id: 6") +
+                        entry(farIds, "association_id: 6") +
+                        "} manifests { model_number: 2 user_id: 2 " + entry(farIds, "") +
+                        entry(nearIds, "is_unique: false") + "}");
+    EXPECT_EQ(school.restrictions(1001, "a"), "-");
+    EXPECT_EQ(school.restrictions(1, "booster"), fillText("kiosk2 %1 near", near));
+    EXPECT_EQ(school.restrictions(2, "booster"),
+              fillText("kiosk2 %1 far, kiosk2 %2 near", far, near));
+}
+
+TEST(Restrictions, APolicyThatCannotBeReadFailsTheRequestAndIsLeftAlone)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    School school;
+    const quint32 policy = makeFileset(school.database(), "Policy");
+    const QByteArray content = policyFile({kKiosk}, "sound");
+    const QString file = filesetRevisionZtdPath(
+        serverPaths().dataFolder, uploadFile(school.database(), policy, content), 'D');
+    const QString container = filesetsZtFolderPath(serverPaths().dataFolder, policy);
+    associate(school.database(), 1002, policy);
+    school.publish();
+
+    const QByteArray records = readFileContents(container);
+    const struct {
+        QString path;
+        QByteArray damaged;
+        const char* log;
+    } cases[] = {
+        {file, policyFile({kKiosk}, "wrong"), "has an invalid crc"},
+        {file, "no list", "Error parsing policy fileset"},
+        {file, "", "Error parsing policy fileset"},
+        {container, records.left(59), "has damaged header"},
+        {container, records.chopped(100), "error reading from local Fileset Container"},
+        {container, QByteArray(records).replace(19, 1, "\x09"), "has wrong version"},
+        {container, QByteArray(records).replace(27, 1, QByteArray(1, 0)), "Wrong number of files"},
+    };
+    for (const auto& c : cases) {
+        const auto before = school.process->log().count(c.log);
+        writeFork(c.path, c.damaged);
+        EXPECT_EQ(school.restrictions(1002, "b"), "-") << c.log;
+        EXPECT_GT(school.process->log().count(c.log), before) << c.log;
+        EXPECT_EQ(readFileContents(c.path), c.damaged);
+        writeFork(c.path, c.path == file ? content : records);
+        EXPECT_EQ(school.restrictions(1002, "b"), fillText("kiosk2 %1 sound", policy));
+    }
+}
+
+} // namespace
