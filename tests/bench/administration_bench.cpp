@@ -159,9 +159,10 @@ QString checkOfCrcs()
             EXPECT_EQ(program.readAll().count("Re-written"), kFiles / 100);
         },
         [&] { database.run(rows); });
+    const double start = timed([] { QProcess::execute(buildPath("bin/ztxserver"), {"-p"}); });
     return QString::asprintf("-F on %d files of 1 MiB: %.0f ms, zlib alone %.0f ms: %.2f times as "
-                             "long (goal: at most 1.3)\n",
-                             kFiles, checked, plain, checked / plain);
+                             "long (goal: at most 1.3); %.0f ms of it are the program's start\n",
+                             kFiles, checked, plain, checked / plain, start);
 }
 
 TEST(AdministrationBench, StatusOfAllClients)

@@ -40,6 +40,7 @@ constexpr MobilePayload kMobilePayloads[] = {
     {ItemType::EmmPolicyFragmentFileset, FilesetInfo::POLICY_FRAGMENT},
     {ItemType::PlayStoreFileset, FilesetInfo::PLAY_STORE_APP},
     {ItemType::DdmConfigFileset, FilesetInfo::DDM_CONFIGURATION},
+    {ItemType::DdmAssetFileset, FilesetInfo::DDM_ASSET},
 };
 
 struct MasterImage {

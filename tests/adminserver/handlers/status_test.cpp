@@ -101,6 +101,7 @@ TEST_F(ClientStatus, OfAMobileDeviceTellsWhatEachRevisionDelivers)
         {26, "", " fs_type: ENTERPRISE_APP app_pk: 6"},
         {29, "", " fs_type: HOSTED_MEDIA app_pk: 7"},
         {40, "", " fs_type: OS_UPDATE"},
+        {47, "", " fs_type: DDM_ASSET"},
         {17, "", ""},
     };
     QStringList expected{"fileset_id: 900"}; // which is gone
