@@ -7,7 +7,6 @@
 #include "rest/django_service.h"
 #include "rest/inventory_client.h"
 #include "runtime/log.h"
-#include "runtime/paths.h"
 #include "transport/proxy_settings.h"
 
 #include <QCoreApplication>
@@ -50,21 +49,11 @@ void sendInventoryPreferences(const RestCaller& caller,
         logMessage(kLogDebug, "Successfully updated inventory preferences");
 }
 
-bool applyProxyCredentials(const gpb_server::ProxyAuthentications& credentials)
-{
-    // A list that can't be decrypted was handed out as an empty one. Its key may come back.
-    const bool keepsStored =
-        credentials.authentications().empty() && !readProxyAuthentications(symmetricKeyFilePath());
-    const bool isStored = keepsStored || storeProxyConfig(credentials);
-    applyNetworkProxySettings();
-    return isStored;
-}
-
 } // namespace
 
 bool applyPreferencesToWebServices(const RestCaller& caller,
                                    const gpb_server::Preferences& preferences,
-                                   const DB_LDAPServer* loginServer)
+                                   const DB_LDAPServer* loginServer, bool hasOtherProxies)
 {
     InventoryClient::instance().configureFromPreferences(preferences, true);
     // It follows the inventory client by itself, but only when the main thread gets to it.
@@ -73,7 +62,9 @@ bool applyPreferencesToWebServices(const RestCaller& caller,
     sendInventoryPreferences(caller, preferences.mdm());
     ZT::DjangoService::instance().pushMdmServerConfiguration(preferences);
     collectImagingUsers(preferences.imagingsettings());
-    const bool isStored = applyProxyCredentials(preferences.proxy_server_credentials());
+    const bool isStored =
+        !hasOtherProxies || storeProxyConfig(preferences.proxy_server_credentials());
+    applyNetworkProxySettings();
     syncFingerprint();
     return isStored;
 }

@@ -15,10 +15,11 @@ class Preferences;
 
 // Makes the services, and this process's ways to them, follow the saved preferences, which must
 // have their secrets. Waits for the answers. `loginServer` is null when logins go to no directory.
-// False when the proxy credentials couldn't be stored.
+// The proxy credentials are stored only with `hasOtherProxies`; false when that fails.
 [[nodiscard]] bool applyPreferencesToWebServices(const RestCaller& caller,
                                                  const gpb_server::Preferences& preferences,
-                                                 const DB_LDAPServer* loginServer);
+                                                 const DB_LDAPServer* loginServer,
+                                                 bool hasOtherProxies);
 
 // The others send their requests in the background.
 

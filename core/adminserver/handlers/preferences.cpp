@@ -49,24 +49,34 @@ std::optional<DB_LDAPServer> storeDirectoryServers(const ZT::DatabaseConnectionP
     return loginServer;
 }
 
-void applyPreferencesLater(ZT::AdminRequestData& request, Preferences saved,
-                           std::optional<DB_LDAPServer> loginServer)
+// A list that comes back as it was handed out isn't written. It may be the empty one that stands
+// for a list that can't be decrypted, or one that an earlier save is just about to replace.
+bool differInProxies(const Preferences& one, const Preferences& other)
 {
-    request.addDeferredAction(
-        [&request, saved = std::move(saved), loginServer = std::move(loginServer)]() mutable {
-            updateDirectoryMetric(saved.ldapserver_size() > 0);
-            IntegratedInventoryInquirer::instance().setRefreshPeriod(
-                saved.mdm().smart_group_inventory_refresh_period());
-            // Consoles never get the secrets, and send none back.
-            saved.mutable_inventorysettings()->set_shared_secret(
-                InventoryClient::instance().sharedSecret().toStdString());
-            saved.mutable_mdm()->set_shared_secret(
-                ZT::DjangoService::instance().sharedSecret().toStdString());
-            if (!applyPreferencesToWebServices(
-                    {request.session.sessionKeyHash, request.session.userName}, saved,
-                    loginServer ? &*loginServer : nullptr))
-                request.reply.set_result(admin_result::kUnexpectedError);
-        });
+    const auto bytes = &gpb_server::ProxyAuthentication::SerializeAsString;
+    return !std::ranges::equal(one.proxy_server_credentials().authentications(),
+                               other.proxy_server_credentials().authentications(), {}, bytes,
+                               bytes);
+}
+
+void applyPreferencesLater(ZT::AdminRequestData& request, Preferences saved,
+                           std::optional<DB_LDAPServer> loginServer, bool hasOtherProxies)
+{
+    request.addDeferredAction([&request, hasOtherProxies, saved = std::move(saved),
+                               loginServer = std::move(loginServer)]() mutable {
+        updateDirectoryMetric(saved.ldapserver_size() > 0);
+        IntegratedInventoryInquirer::instance().setRefreshPeriod(
+            saved.mdm().smart_group_inventory_refresh_period());
+        // Consoles never get the secrets, and send none back.
+        saved.mutable_inventorysettings()->set_shared_secret(
+            InventoryClient::instance().sharedSecret().toStdString());
+        saved.mutable_mdm()->set_shared_secret(
+            ZT::DjangoService::instance().sharedSecret().toStdString());
+        if (!applyPreferencesToWebServices(
+                {request.session.sessionKeyHash, request.session.userName}, saved,
+                loginServer ? &*loginServer : nullptr, hasOtherProxies))
+            request.reply.set_result(admin_result::kUnexpectedError);
+    });
 }
 
 } // namespace
@@ -101,7 +111,8 @@ void adminSetPreferences(ZT::AdminRequestData& request, const ZT::DatabaseConnec
     DB_Preferences::updateToDB(connection, wanted);
 
     const qint64 loginServerId = wanted.ldap_auth_server_id();
-    applyPreferencesLater(request, std::move(wanted), std::move(loginServer));
+    const bool hasOtherProxies = differInProxies(wanted, current);
+    applyPreferencesLater(request, std::move(wanted), std::move(loginServer), hasOtherProxies);
     // After the services have learnt of that server.
     if (loginServerId != 0 && loginServerId != current.ldap_auth_server_id()) {
         logMessage(kLogInfo, "[%1] LDAP auth server changed, Refreshing Inventory Custom Fields",
