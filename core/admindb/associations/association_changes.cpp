@@ -147,12 +147,13 @@ bool dbAssociationsModifyItem(const ZT::DatabaseConnectionPtr& connection,
         connection,
         "UPDATE admin.association SET download_date_time = ?, activate_date_time = ?, "
         "inactive_date_time = ?, deletion_date_time = ?, is_kiosk = ?, is_software_update = ?, "
-        "is_imaging = ?, license_assignment = ?, reboot_deadline_date_time = ?, "
+        "license_assignment = ?, reboot_deadline_date_time = ?, "
         "allowed_timeslot_id = ?, is_exposed_on_dashboard = coalesce(?, is_exposed_on_dashboard) "
-        "WHERE id = ? AND deployment_id IS NULL RETURNING user_group_id, fileset_or_group_id");
+        "WHERE id = ? AND deployment_id IS NULL "
+        "RETURNING user_group_id, fileset_or_group_id, is_imaging");
     update.bindValues(
         wanted.download_date_time, wanted.activate_date_time, wanted.inactive_date_time,
-        wanted.deletion_date_time, wanted.is_kiosk, wanted.is_software_update, wanted.is_imaging,
+        wanted.deletion_date_time, wanted.is_kiosk, wanted.is_software_update,
         wanted.license_assignment, wanted.reboot_deadline_date_time,
         nullableIdVariant(wanted.allowed_timeslot_id),
         message.has_is_exposed_on_dashboard() ? QVariant(wanted.is_exposed_on_dashboard)
@@ -162,6 +163,7 @@ bool dbAssociationsModifyItem(const ZT::DatabaseConnectionPtr& connection,
         return false;
     message.set_user_id(update.valueULongLong(0));
     message.set_fileset_or_group_id(update.valueUInt(1));
+    message.set_is_imaging(update.valueInt(2) != 0);
     message.clear_deployment_id();
 
     changeRows(connection,

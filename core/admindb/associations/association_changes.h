@@ -29,8 +29,9 @@ struct AssociationCreation {
                                                  gpb_server::Associations& created);
 
 // Writes dates, flags, time slot and pinned revisions; the exposure only where the message has it.
-// Appends those that were changed to `modified`, with the item and the target that they are stored
-// with. False when the database has refused one: the others are changed all the same.
+// Item, target and `is_imaging` stay, since the rules have admitted these: those that were changed
+// are appended to `modified` with the stored ones. False when the database has refused one: the
+// others are changed all the same.
 [[nodiscard]] bool dbAssociationsModifyMulti(const ZT::DatabaseConnectionPtr& connection,
                                              const gpb_server::Associations& request,
                                              gpb_server::Associations& modified);

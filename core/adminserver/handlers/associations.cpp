@@ -1,6 +1,7 @@
 #include "adminserver/handlers/associations.h"
 
 #include "admindb/associations/association_changes.h"
+#include "runtime/log.h"
 #include "runtime/names/object_types.h"
 #include "runtime/names/permission_keys.h"
 
@@ -22,6 +23,29 @@ Message requestMessage(const ZT::AdminRequestData& request)
 bool mayExpose(const ZT::AdminRequestData& request)
 {
     return request.session.mayUse(permission_keys::kAssociationsExposeOnDashboard);
+}
+
+// The key of a request's code opens one kind of association, and an id may name the other. What is
+// stored decides; an association never changes its kind.
+void requireKeysOfKinds(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection,
+                        const std::vector<ObjectKey>& associations)
+{
+    std::vector<quint32> ids;
+    for (const ObjectKey& association : associations) {
+        if (std::in_range<quint32>(association.id))
+            ids.push_back(quint32(association.id));
+    }
+    for (const bool isImaging : {false, true}) {
+        const QLatin1StringView key = isImaging ? permission_keys::kAssociationsModifyImaging
+                                                : permission_keys::kAssociationsModify;
+        if (request.session.mayUse(key) ||
+            dbAssociationsGetAllItems(connection, {.ids = ids, .isImaging = isImaging}).empty())
+            continue;
+        logMessage(kLogInfo, "[%1,%2] Refused: an association needs %3", request.codeName(),
+                   request.adminLabel(), QString(key));
+        request.reply.set_datafield1(quint64(request.code()));
+        throw ZT::RequestFailure(kPermissionDenied);
+    }
 }
 
 // The answer to a request for a list. Lists that follow each other read as one, so it is written
@@ -117,6 +141,7 @@ void batchEditAssociations(ZT::AdminRequestData& request,
             association.clear_is_exposed_on_dashboard();
     }
     request.requireLevel(connection, keys, AdminPermissionLevel::Change);
+    requireKeysOfKinds(request, connection, keys);
 
     Associations& modified = *request.changePacket.mutable_associations();
     const bool isWhole = dbAssociationsModifyMulti(connection, wanted, modified);
@@ -138,6 +163,7 @@ void batchDeleteAssociations(ZT::AdminRequestData& request,
             keys.push_back({KeyType::Association, item.id()});
     }
     request.requireLevel(connection, keys, AdminPermissionLevel::Change);
+    requireKeysOfKinds(request, connection, keys);
 
     gpb_server::DeleteItemResponse notDeleted;
     dbAssociationsDeleteItems(connection, wanted,
@@ -151,6 +177,15 @@ void updateSubAssociations(ZT::AdminRequestData& request,
     auto image = requestMessage<Association>(request);
     request.requireLevel(connection, {{KeyType::Association, image.id()}},
                          AdminPermissionLevel::Change);
+    // A driver that the image has already may stay, also one that is hidden.
+    const std::vector<quint32> present = dbAssociationGetSubAssociations(connection, image.id());
+    std::vector<ObjectKey> added;
+    for (const quint32 driver : image.windrvfsids()) {
+        if (!std::ranges::binary_search(present, driver))
+            added.push_back({KeyType::Fileset, driver});
+    }
+    request.requireLevel(connection, added, AdminPermissionLevel::Read);
+
     if (!dbAssociationUpdateSubAssociations(connection, image))
         return request.reply.set_result(kInvalidParameter);
     *request.changePacket.mutable_associations()->add_associations() = image;

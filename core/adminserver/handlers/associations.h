@@ -7,11 +7,15 @@
 // for imaging associations creates such, and it creates no others.
 void batchCreateAssociations(ZT::AdminRequestData& request,
                              const ZT::DatabaseConnectionPtr& connection);
+
+// These two refuse the whole request when the administrator lacks the permission key for the kind,
+// imaging or other, of an association that it names.
 void batchEditAssociations(ZT::AdminRequestData& request,
                            const ZT::DatabaseConnectionPtr& connection);
 // What can be deleted is, also when the result says that something couldn't.
 void batchDeleteAssociations(ZT::AdminRequestData& request,
                              const ZT::DatabaseConnectionPtr& connection);
+
 // Replaces the drivers of an image.
 void updateSubAssociations(ZT::AdminRequestData& request,
                            const ZT::DatabaseConnectionPtr& connection);

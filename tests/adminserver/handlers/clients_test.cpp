@@ -4,8 +4,7 @@
 #include "runtime/db/transaction.h"
 #include "runtime/names/nats_subjects.h"
 #include "support/admin_requests.h"
-#include "support/admin_server.h"
-#include "support/change_feed.h"
+#include "support/administrator.h"
 #include "support/message_text.h"
 
 #include <QJsonArray>
@@ -31,44 +30,9 @@ QByteArray items(const QStringList& entries)
     return bytesOf<Items>("userData { id: " + entries.join(" } userData { id: ") + " }");
 }
 
-// A group "Lab" (10), and the administrator anna at her console.
-class Fleet {
-public:
+// With a group "Lab" (10).
+struct Fleet : Administrator {
     Fleet() { run("INSERT INTO admin.user_clone_group (id, type, name) VALUES (10, 14, 'Lab')"); }
-
-    void run(const QString& sql) { server.system.database.run(sql); }
-    std::string read(const QString& sql) { return server.system.database.read(sql).toStdString(); }
-    // The columns of all rows: "a b;c d".
-    std::string rows(const QString& columns, const QString& from)
-    {
-        return read(fillText("SELECT string_agg(concat_ws(' ', %1), ';' ORDER BY %1) FROM %2",
-                             columns, from));
-    }
-    QList<QJsonObject> sent(const char* request) const
-    {
-        return server.system.companion->requests(request);
-    }
-
-    // A change request. Leaves its answer, its packet and its audit record in the members.
-    int change(AdminRequestType code, const QList<quint64>& fields, const QByteArray& data = {})
-    {
-        answer = console->ask(code, fields, data).value();
-        packet = feed.packets(1).at(0);
-        record = feed.records().join('\n').toStdString();
-        EXPECT_EQ(packet.change_type(), code);
-        EXPECT_EQ(int(packet.request_result()), answer.result());
-        EXPECT_THAT(record, HasSubstr("result: " + std::to_string(answer.result())));
-        return answer.result();
-    }
-
-    AdminServer server;
-    const QString key = server.openSessionWithAllKeys("anna", {"--user-ids", "2"});
-    std::unique_ptr<ConsoleClient> console = server.logOn(key);
-    ChangeFeed feed{server};
-
-    ConsoleAnswer answer;
-    ChangePacket packet;
-    std::string record;
 };
 
 } // namespace
