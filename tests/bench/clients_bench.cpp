@@ -44,7 +44,7 @@ void runPlain(PGconn* handle, const char* sql)
 
 } // namespace
 
-TEST(Fleet, IsListedAndAssociated)
+TEST(Clients, AreListedAndAssociated)
 {
     if (!hasOwnFolders()) { // as inOwnFolders, but with the output shown
         const QTemporaryDir folder;
@@ -68,7 +68,8 @@ TEST(Fleet, IsListedAndAssociated)
                  "INSERT INTO admin.fileset_revision (id, fileset_id, is_default) "
                  "SELECT id, id, true FROM admin.fileset; ANALYZE",
                  kClients));
-    const auto console = server.logOn(server.openSessionWithAllKeys("anna", {"--user-ids", "2"}));
+    const QString key = server.openSessionWithAllKeys("anna", {"--user-ids", "2"});
+    auto console = server.logOn(key);
     const ZT::DatabaseConnectionPtr connection = database.connection();
     connection->ensureOpen();
     PGconn* const handle = connection->handle();
@@ -129,6 +130,7 @@ TEST(Fleet, IsListedAndAssociated)
     empty();
     database.run("INSERT INTO admin.association (user_group_id, fileset_or_group_id) "
                  "SELECT id, 200 + id % 100 FROM admin.user_clone_group; ANALYZE");
+    console = server.logOn(key); // the inserts may have lasted longer than a console may be idle
     const double associations = timeOf([&] { ask(ZTS_GET_ASSOCIATION_INFO_BATCH); });
     report("100,000 associations listed", associations, timeOf([&] {
                runPlain(handle, "SELECT a.*, string_agg(afr.fileset_revision_id::text, '|') "

@@ -23,7 +23,8 @@ struct Administrator {
     }
 
     // A change request. Leaves its answer, its packet and its audit record in the members.
-    int change(gpb_server::AdminRequestType code, const QList<quint64>& fields, const QByteArray& data = {})
+    int change(gpb_server::AdminRequestType code, const QList<quint64>& fields,
+               const QByteArray& data = {})
     {
         answer = console->ask(code, fields, data).value();
         packet = feed.packets(1).at(0);

@@ -11,6 +11,27 @@ constexpr int kAnswerMs = 300'000;
 constexpr qsizetype kPieceSize = 256 << 10;
 constexpr int kFirstDataField = 4; // of a request
 
+// Piece by piece, or the socket would hold all of it twice more, encrypted and in clear.
+bool readData(QSslSocket& socket, qsizetype size, QByteArray& data)
+{
+    const qint64 usualLimit = socket.readBufferSize();
+    socket.setReadBufferSize(kPieceSize);
+    data.resize(std::max<qsizetype>(size, 0));
+    qsizetype at = 0;
+    while (at < data.size()) {
+        socket.flush(); // decrypts what the limit has held back
+        const qint64 count = waitForAvailable(socket, 1, kAnswerMs)
+                                 ? socket.read(data.data() + at, data.size() - at)
+                                 : 0;
+        if (count <= 0)
+            break;
+        at += count;
+    }
+    socket.setReadBufferSize(usualLimit);
+    socket.flush();
+    return at == data.size();
+}
+
 } // namespace
 
 bool ConsoleClient::connectTo(const QString& host, quint16 port,
@@ -68,8 +89,7 @@ std::optional<ConsoleAnswer> ConsoleClient::ask(const gpb_server::AdminRequest& 
         }
     }
     if (readFramedProtobufMessage(m_socket, answer.frame, kAnswerMs) != FrameResult::Complete ||
-        !waitForAvailable(m_socket, answer.frame.datasize(), kAnswerMs))
+        !readData(m_socket, answer.frame.datasize(), answer.data))
         return std::nullopt;
-    answer.data = m_socket.read(answer.frame.datasize());
     return answer;
 }

@@ -2,6 +2,7 @@
 
 #include "admindb/content/filesets.h"
 #include "runtime/db/attempt.h"
+#include "runtime/db/row_stream.h"
 #include "runtime/names/object_types.h"
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
@@ -54,7 +55,7 @@ Clause clauseOf(const AssociationCondition& condition)
 }
 
 template <typename Ids>
-Ids idsInColumn(const ZT::DatabaseQuery& row, int column)
+Ids idsInColumn(const ZT::AbstractDatabaseQuery& row, int column)
 {
     Ids ids;
     if (!row.isNull(column)) {
@@ -64,7 +65,22 @@ Ids idsInColumn(const ZT::DatabaseQuery& row, int column)
     return ids;
 }
 
-DB_Association readAssociation(const ZT::DatabaseQuery& row)
+constexpr char kReadFailure[] =
+    "dbAssociationsGetAllItems: unable to find associations, reason = %1";
+
+QString selectAssociations(const Clause& clause)
+{
+    return fillText("SELECT a.id, user_group_id, fileset_or_group_id, download_date_time, "
+                    "activate_date_time, inactive_date_time, deletion_date_time, "
+                    "reboot_deadline_date_time, is_kiosk, is_software_update, is_imaging, "
+                    "license_assignment, deployment_id, is_exposed_on_dashboard, "
+                    "allowed_timeslot_id, string_agg(afr.fileset_revision_id::text, '|') "
+                    "FROM admin.association a LEFT JOIN admin.association_fileset_revision "
+                    "afr ON afr.association_id = a.id WHERE %1 GROUP BY a.id ORDER BY a.id",
+                    clause.text);
+}
+
+DB_Association readAssociation(const ZT::AbstractDatabaseQuery& row)
 {
     return {.id = row.valueUInt(0),
             .user_group_id = row.valueULongLong(1),
@@ -163,16 +179,7 @@ void dbAssociationsVisit(const ZT::DatabaseConnectionPtr& connection,
     const Clause clause = clauseOf(condition);
     ZT::logFailure(
         [&] {
-            ZT::DatabaseQuery query(
-                connection,
-                fillText("SELECT a.id, user_group_id, fileset_or_group_id, download_date_time, "
-                         "activate_date_time, inactive_date_time, deletion_date_time, "
-                         "reboot_deadline_date_time, is_kiosk, is_software_update, is_imaging, "
-                         "license_assignment, deployment_id, is_exposed_on_dashboard, "
-                         "allowed_timeslot_id, string_agg(afr.fileset_revision_id::text, '|') "
-                         "FROM admin.association a LEFT JOIN admin.association_fileset_revision "
-                         "afr ON afr.association_id = a.id WHERE %1 GROUP BY a.id ORDER BY a.id",
-                         clause.text));
+            ZT::DatabaseQuery query(connection, selectAssociations(clause));
             for (const QVariant& value : clause.values)
                 query.addBindValue(value);
             std::optional<DriversByAssociation> drivers; // read when the first image comes
@@ -186,7 +193,20 @@ void dbAssociationsVisit(const ZT::DatabaseConnectionPtr& connection,
                 visit(std::move(association));
             }
         },
-        "dbAssociationsGetAllItems: unable to find associations, reason = %1");
+        kReadFailure);
+}
+
+void dbAssociationsStreamAllButImaging(const ZT::DatabaseConnectionPtr& connection,
+                                       const std::function<void(const DB_Association&)>& visit)
+{
+    ZT::logFailure(
+        [&] {
+            ZT::DatabaseRowStream rows(connection,
+                                       selectAssociations(clauseOf({.isImaging = false})));
+            while (rows.next())
+                visit(readAssociation(rows));
+        },
+        kReadFailure);
 }
 
 AssociationsById dbAssociationsGetAllItems(const ZT::DatabaseConnectionPtr& connection,

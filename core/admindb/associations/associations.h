@@ -66,6 +66,9 @@ AssociationsById dbAssociationsGetAllItems(const ZT::DatabaseConnectionPtr& conn
 void dbAssociationsVisit(const ZT::DatabaseConnectionPtr& connection,
                          const AssociationCondition& condition,
                          const std::function<void(DB_Association&&)>& visit);
+// For the longest list of all, which isn't even held once. `visit` must not use the connection.
+void dbAssociationsStreamAllButImaging(const ZT::DatabaseConnectionPtr& connection,
+                                       const std::function<void(const DB_Association&)>& visit);
 
 // Adds the associations of one client, group or clone; entries that are there already stay. With
 // `expandGroups` one to a fileset group is replaced by a copy for each fileset below it, whose `id`

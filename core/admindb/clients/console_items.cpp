@@ -1,7 +1,8 @@
 #include "admindb/clients/console_items.h"
 
 #include "admindb/clients/mobile_devices.h"
-#include "runtime/db/cursor.h"
+#include "proto/list_writer.h"
+#include "runtime/db/row_stream.h"
 
 #include <QHostAddress>
 
@@ -155,22 +156,19 @@ QByteArray dbObjectsGetAllUsersGroupsAndClones(const ZT::DatabaseConnectionPtr& 
 {
     const LevelsById levels =
         dbObjectsGetPermissionsMapForAdmins(connection, admins, KeyType::Device);
-    QByteArray bytes;
+    ListWriter writer;
     quint32 items = 0;
     ZT::logFailure(
         [&] {
-            ZT::DatabaseChunkedSelect rows(
+            ZT::DatabaseRowStream rows(
                 connection,
                 "SELECT c.id, c.parent_id, c.original_id, c.type, c.flags, c.name, c.comment, "
                 "c.state, c.serial_or_mac, c.management_mode, "
                 "coalesce(m.udid, u.unique_machine_id), m.ucg_id IS NOT NULL, u.ucg_id IS NOT NULL "
                 "FROM admin.user_clone_group c LEFT JOIN admin.user u ON u.ucg_id = c.id "
                 "LEFT JOIN admin.mobile_client_info m ON m.ucg_id = c.id AND m.udid IS NOT NULL");
-            // Lists that follow each other read as one, so there is never more than one item in
-            // memory as a message, which takes ten times the room of its bytes.
             gpb_server::UserClientGroupCloneDataList list;
             gpb_server::UserClientGroupCloneData& item = *list.add_userdata();
-            std::string piece;
             while (rows.next()) {
                 const auto stored = levels.find(rows.valueULongLong(0));
                 const int level = stored == levels.end() ? 0 : stored->second;
@@ -183,15 +181,14 @@ QByteArray dbObjectsGetAllUsersGroupsAndClones(const ZT::DatabaseConnectionPtr& 
                 item.set_management_mode(rows.valueInt(9));
                 if (const bool isMobile = rows.valueBool(11); isMobile || rows.valueBool(12))
                     setDeviceId(item, rows.valueStdString(10), !isMobile);
-                list.SerializeToString(&piece);
-                bytes.append(piece.data(), qsizetype(piece.size()));
+                writer.append(list);
                 ++items;
             }
         },
         "[%1]: unable to fetch user_clone_group items, reason = %2", __func__);
     if (count)
         *count = items;
-    return bytes;
+    return writer.bytes();
 }
 
 gpb_server::UserStatusDataResponse
@@ -200,7 +197,7 @@ dbUsersGetAllClientsStatus(const ZT::DatabaseConnectionPtr& connection)
     gpb_server::UserStatusDataResponse response;
     ZT::logFailure(
         [&] {
-            ZT::DatabaseChunkedSelect rows(
+            ZT::DatabaseRowStream rows(
                 connection, fillText("SELECT %1, (SELECT max(%2) FROM public.generic_genericclient "
                                      "gc WHERE gc.zephtor_id = u.ucg_id) "
                                      "FROM admin.user u WHERE u.ucg_id IS NOT NULL",

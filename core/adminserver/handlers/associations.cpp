@@ -1,6 +1,7 @@
 #include "adminserver/handlers/associations.h"
 
 #include "admindb/associations/association_changes.h"
+#include "proto/list_writer.h"
 #include "runtime/log.h"
 #include "runtime/names/object_types.h"
 #include "runtime/names/permission_keys.h"
@@ -48,8 +49,7 @@ void requireKeysOfKinds(ZT::AdminRequestData& request, const ZT::DatabaseConnect
     }
 }
 
-// The answer to a request for a list. Lists that follow each other read as one, so it is written
-// association by association.
+// The answer to a request for a list.
 class VisibleAssociations {
 public:
     VisibleAssociations(const ZT::DatabaseConnectionPtr& connection, const AdminIds& admins)
@@ -64,13 +64,12 @@ public:
             return;
         m_list.Clear();
         fillAssociationMessage(association, m_list.add_associations());
-        m_list.SerializeToString(&m_piece);
-        m_bytes.append(m_piece.data(), qsizetype(m_piece.size()));
+        m_writer.append(m_list);
     }
 
     void answer(ZT::AdminRequestData& request) const
     {
-        request.setReplyData(m_bytes);
+        request.setReplyData(m_writer.bytes());
         request.reply.set_result(kDone);
     }
 
@@ -84,8 +83,7 @@ private:
     const LevelsById m_items;
     const LevelsById m_filesets;
     Associations m_list;
-    std::string m_piece;
-    QByteArray m_bytes;
+    ListWriter m_writer;
 };
 
 } // namespace
@@ -196,8 +194,8 @@ void getAssociationInfoBatch(ZT::AdminRequestData& request,
                              const ZT::DatabaseConnectionPtr& connection)
 {
     VisibleAssociations list(connection, request.session.userIds);
-    dbAssociationsVisit(connection, {.isImaging = false},
-                        [&](DB_Association&& association) { list.add(association); });
+    dbAssociationsStreamAllButImaging(
+        connection, [&](const DB_Association& association) { list.add(association); });
     list.answer(request);
 }
 

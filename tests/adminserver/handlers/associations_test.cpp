@@ -31,8 +31,7 @@ QString entry(quint64 item, int target, const QString& more = {})
 struct Desk : Administrator {
     Desk()
     {
-        run(
-            "INSERT INTO admin.user_clone_group (id, type, name, original_id, flags) VALUES "
+        run("INSERT INTO admin.user_clone_group (id, type, name, original_id, flags) VALUES "
             "(10, 13, 'pc', NULL, 0), (11, 13, 'pc2', NULL, 0), (12, 24, 'pad', NULL, 0), "
             "(13, 38, 'phone', NULL, 0), (14, 35, 'book', NULL, 0), (15, 14, 'lab', NULL, 0), "
             "(16, 15, NULL, 12, 0), (17, 14, 'wave', NULL, 512), (18, 18, NULL, 15, 0), "
@@ -53,6 +52,8 @@ struct Desk : Administrator {
     {
         console = server.logOn(
             server.openSessionWithAllKeys(user, {"--user-ids", "2", "--without", permission}));
+        feed.packets(1); // of the logon
+        feed.records();
     }
 
     int ask(AdminRequestType code, const QString& entries, const QList<quint64>& fields = {1})
@@ -93,7 +94,7 @@ TEST(Associations, EachRefusalHasItsCause)
     Desk desk;
     ASSERT_EQ(desk.ask(kCreate, entry(kOtherDesktop, kPlain)), kDone);
     desk.run("INSERT INTO admin.association (user_group_id, fileset_or_group_id) "
-                 "VALUES (404, 311)");
+             "VALUES (404, 311)");
     const struct {
         AdminRequestType code;
         quint64 item;
@@ -181,22 +182,22 @@ TEST(Associations, AreStoredEditedAndDeletedWithAllTheirValues)
     EXPECT_EQ(desk.listed().DebugString(), expected.DebugString());
 
     desk.run("INSERT INTO admin.association (id, user_group_id, fileset_or_group_id, "
-                 "deployment_id) VALUES (2000, 15, 310, 3), (2001, 15, 310, NULL);"
-                 "INSERT INTO admin.association_fileset_revision VALUES (2000, 401)");
+             "deployment_id) VALUES (2000, 15, 310, 3), (2001, 15, 310, NULL);"
+             "INSERT INTO admin.association_fileset_revision VALUES (2000, 401)");
     desk.logOnWithout("bert", permission_keys::kAssociationsExposeOnDashboard);
-    const int edited = desk.ask(kEdit,
-            entry(kGroup, kPlain, "id: 2001 active_date: 8 pinned_fileset_revisions: 404") +
-                entry(kGroup, kPlain, "id: 2000 active_date: 8") +
-                entry(kPhone, kPolicy,
-                      "id: 1000 active_date: 9 is_exposed_on_dashboard: false "
-                      "pinned_fileset_revisions: 400"));
+    const int edited = desk.ask(
+        kEdit, entry(kGroup, kPlain, "id: 2001 active_date: 8 pinned_fileset_revisions: 404") +
+                   entry(kGroup, kPlain, "id: 2000 active_date: 8") +
+                   entry(kPhone, kPolicy,
+                         "id: 1000 active_date: 9 is_exposed_on_dashboard: false "
+                         "pinned_fileset_revisions: 400"));
     EXPECT_EQ(edited, kInvalidParameter) << "there is no revision 404";
     ASSERT_EQ(desk.packet.associations().associations_size(), 1);
     EXPECT_EQ(desk.packet.associations().associations(0).user_id(), kDesktop);
     EXPECT_EQ(desk.read("SELECT string_agg(concat_ws(' ', id, activate_date_time, "
-                            "is_exposed_on_dashboard, allowed_timeslot_id, fileset_revision_id), "
-                            "';' ORDER BY id) FROM admin.association LEFT JOIN "
-                            "admin.association_fileset_revision ON association_id = id"),
+                        "is_exposed_on_dashboard, allowed_timeslot_id, fileset_revision_id), "
+                        "';' ORDER BY id) FROM admin.association LEFT JOIN "
+                        "admin.association_fileset_revision ON association_id = id"),
               "1000 9 t 400;2000 0 f 401;2001 0 f");
 
     desk.ask(kCreate, entry(kPhone, kPolicy, "is_exposed_on_dashboard: true"));
@@ -204,8 +205,7 @@ TEST(Associations, AreStoredEditedAndDeletedWithAllTheirValues)
 
     const int deleted = desk.remove({2000, 1000, (1ull << 32) + 2001});
     EXPECT_EQ(deleted, kInvalidParameter);
-    EXPECT_EQ(desk.packet.delete_item_response().ShortDebugString(),
-              "items { id: 1000 type: 21 }");
+    EXPECT_EQ(desk.packet.delete_item_response().ShortDebugString(), "items { id: 1000 type: 21 }");
     EXPECT_EQ(desk.remove({1001, 2001}), kDone);
     EXPECT_EQ(desk.remove({}), kDone);
     EXPECT_EQ(desk.stored(), "310|");
@@ -216,16 +216,18 @@ TEST(Associations, DriversHangUnderTheOneImageOfTheirClient)
     if (!inOwnFolders(Network::Own))
         return;
     Desk desk;
-    const int made = desk.ask(kCreateImaging, entry(kDesktop, kImage, "is_imaging: true windrvfsids: 322") +
-                                entry(kDesktop, kCloudImage) + entry(kDesktop, kOtherDriver) +
-                                entry(kOtherDesktop, kImage, "is_imaging: true windrvfsids: 310"));
+    const int made = desk.ask(
+        kCreateImaging, entry(kDesktop, kImage, "is_imaging: true windrvfsids: 322") +
+                            entry(kDesktop, kCloudImage) + entry(kDesktop, kOtherDriver) +
+                            entry(kOtherDesktop, kImage, "is_imaging: true windrvfsids: 310"));
     EXPECT_EQ(made, kImagingRefused);
     EXPECT_EQ(desk.answered().associations(1).creation_error(), kImagingRefused);
     EXPECT_EQ(desk.packet.associations().associations_size(), 2);
     ASSERT_EQ(desk.stored(), "320 322 323|322 323");
     EXPECT_EQ(desk.listed().associations_size(), 0);
-    EXPECT_EQ(desk.listed(ZTS_GET_IMAGING_ASSOCIATION_INFO_BATCH, 31).associations(0).windrvfsids_size(),
-              2);
+    EXPECT_EQ(
+        desk.listed(ZTS_GET_IMAGING_ASSOCIATION_INFO_BATCH, 31).associations(0).windrvfsids_size(),
+        2);
     desk.ask(kCreate, entry(kDesktop, kPlain));
 
     desk.run("UPDATE admin.fileset SET partial_flag = 1 WHERE id = 324");
@@ -241,8 +243,9 @@ TEST(Associations, DriversHangUnderTheOneImageOfTheirClient)
               kInvalidParameter)
         << "a driver has no drivers";
 
-    const int changed = desk.setDrivers(image + fillText("id: 1000 is_imaging: true windrvfsids: [%1, %2, %2]",
-                                    kThirdDriver, kOtherDriver));
+    const int changed =
+        desk.setDrivers(image + fillText("id: 1000 is_imaging: true windrvfsids: [%1, %2, %2]",
+                                         kThirdDriver, kOtherDriver));
     EXPECT_EQ(changed, kDone);
     EXPECT_EQ(desk.packet.associations().associations(0).user_id(), kDesktop);
     EXPECT_EQ(desk.stored(), "320 323 310 324|323 324");
@@ -262,8 +265,8 @@ TEST(Associations, LevelsHoldForWhatIsReallyWritten)
     desk.ask(kCreate, entry(kDesktop, kPlain) + entry(kTablet, kProfile) + entry(kGroup, kPolicy));
     desk.ask(kCreateImaging, entry(kDesktop, kImage));
     desk.run("INSERT INTO admin.admin_ucg_permissions VALUES (2, 10, 2), (2, 12, 3);"
-                 "INSERT INTO admin.admin_fileset_permissions VALUES (2, 310, 2), (2, 314, 3), "
-                 "(2, 322, 3)");
+             "INSERT INTO admin.admin_fileset_permissions VALUES (2, 310, 2), (2, 314, 3), "
+             "(2, 322, 3)");
     const std::string before = desk.stored();
     const int refused[] = {
         desk.ask(kCreate, entry(kGroup, kProfile) + entry(kDesktop, kProfile)),
@@ -312,7 +315,7 @@ TEST(Associations, EachKindNeedsItsOwnKeyAndStaysWhatItIs)
     desk.logOnWithout("carl", permission_keys::kAssociationsModify);
     EXPECT_EQ(desk.remove({1001, 1000}, kDeleteImaging), kPermissionDenied);
 
-    desk.console = desk.server.logOn(desk.key);
+    desk.logOnWithout("dora", permission_keys::kAssociationsExposeOnDashboard);
     EXPECT_EQ(desk.ask(kEdit, image), kDone);
     EXPECT_EQ(rows(), "1000 0 7;1001 1 8");
     EXPECT_EQ(desk.remove({1000, 1001}), kDone) << "with both keys either request serves";

@@ -1,5 +1,6 @@
 #include "runtime/db/cursor.h"
 #include "runtime/db/query.h"
+#include "runtime/db/row_stream.h"
 #include "runtime/db/transaction.h"
 #include "support/database.h"
 
@@ -176,6 +177,33 @@ TEST_P(DatabaseLayer, RowsComeInChunks)
         EXPECT_FALSE(rows.next());
     }
     EXPECT_FALSE(connection->hasTransaction());
+}
+
+TEST_P(DatabaseLayer, AStreamGivesTheConnectionBackHoweverItEnds)
+{
+    database.run("INSERT INTO item (id) SELECT generate_series(1, 2500)");
+    int count = 0;
+    const auto read = [&](const char* select, int most = 5000) {
+        DatabaseRowStream rows(connection, select);
+        for (count = 0; count < most && rows.next();)
+            EXPECT_EQ(rows.valueInt(0), ++count);
+        return count;
+    };
+    EXPECT_EQ(read("SELECT id FROM item WHERE id < 0"), 0);
+    EXPECT_EQ(read("SELECT id FROM item ORDER BY id", 3), 3);
+    EXPECT_THROW(read("SELECT i, 1 / (2000 - i) FROM generate_series(1, 2500) i"),
+                 DatabaseSQLException);
+    EXPECT_EQ(count, 1999);
+    EXPECT_THROW(read("SELECT i, CASE WHEN i = 2000 THEN pg_terminate_backend(pg_backend_pid()) END"
+                      " FROM generate_series(1, 1000000) i",
+                      1000000),
+                 DatabaseSQLException)
+        << "half a result is none";
+
+    DatabaseTransaction transaction("reading", connection);
+    EXPECT_EQ(read("SELECT id FROM item ORDER BY id", 3), 3);
+    EXPECT_EQ(read("SELECT id FROM item ORDER BY id"), 2500);
+    transaction.commit();
 }
 
 // A cursor that a rollback has closed must not fail once more and spoil what is around it.
