@@ -52,6 +52,13 @@ void judgeSslErrors(QNetworkReply* reply, const QList<QSslError>& errors)
         logMessage(kLogFatal, "SSL Error %1", error.errorString());
 }
 
+void deleteIfIdle(QNetworkAccessManager* manager)
+{
+    if (std::ranges::all_of(manager->findChildren<QNetworkReply*>(Qt::FindDirectChildrenOnly),
+                            &QNetworkReply::isFinished))
+        manager->deleteLater();
+}
+
 // Ends the request when nothing moves for that long. Qt's own time-out would also count the time in
 // which the request waits for one of the few connections to its server: of many that are sent at
 // once the last ones would fail although the server is well.
@@ -220,8 +227,14 @@ QNetworkAccessManager* NetworkManager::connectionsFor(const QNetworkRequest& req
         return create();
     const bool isSlow = request.transferTimeout() > kDefaultTransferTimeout.count();
     QNetworkAccessManager*& manager = isSlow ? m_slow : m_quick;
-    if (!manager)
+    // They also keep the CAs of the first request, even when that one failed.
+    const auto trusted = QVariant::fromValue(request.sslConfiguration().caCertificates());
+    if (manager && manager->property("trusted") != trusted)
+        deleteIfIdle(std::exchange(manager, nullptr));
+    if (!manager) {
         manager = create();
+        manager->setProperty("trusted", trusted);
+    }
     return manager;
 }
 
@@ -258,6 +271,6 @@ void NetworkManager::start(const QByteArray& verb, QNetworkRequest request, cons
         emit wrapper->finished(collectReply(*reply));
         reply->deleteLater();
         if (manager != m_quick && manager != m_slow)
-            manager->deleteLater();
+            deleteIfIdle(manager);
     });
 }

@@ -45,6 +45,8 @@ struct SocketTimes {
     int staleAfter = 120'000;   // how long it may be silent
     int slowReader = 30'000;    // how long a peer may take nothing of its answer
     int longestPause = 600'000; // in accepting connections
+    int connect = 30'000;       // for an outgoing connection
+    int handshake = 30'000;     // and for its handshake
 };
 SocketTimes& socketTimes();
 

@@ -277,7 +277,7 @@ TEST_F(Clients, EnrolmentTakesTheNextServerOfTheWebService)
     EXPECT_EQ(client->port(), companion.port());
     EXPECT_EQ(client->sharedSecret(), "new");
     EXPECT_EQ(*changes, QList<bool>({false}));
-    EXPECT_FALSE(client->enrol({{"name", "x"}}).failed());
+    EXPECT_EQ(client->enrol({{"name", "x"}}).status, 400); // it has no signing request
     client.reset();
     configureService(1111, "old"); // reaches nobody
 }

@@ -1,15 +1,14 @@
 // A device on the command line: sends requests to the client server and prints the answers.
 
+#include "certificate_commands.h"
 #include "inventory.h"
 #include "road.h"
 
-#include "runtime/host/files.h"
 #include "runtime/log.h"
 #include "startup/process_startup.h"
 
 #include <QCommandLineParser>
 #include <QCoreApplication>
-#include <QFileInfo>
 
 #include <cstdio>
 
@@ -34,6 +33,10 @@ Manifests and files:
   ZSpt revision=ID:VERSION...       the properties of revisions
 
 Ends with 0 when every request was answered.
+
+  ztdevice enrol FOLDER
+  ztdevice probe HOST:PORT...
+get the device its certificate, and find the servers that answer; each has its own --help.
 
   ztdevice inventory
 needs no server: it prints what a device's agent finds out about this machine.)";
@@ -67,6 +70,11 @@ int main(int argc, char** argv)
 {
     QCoreApplication application(argc, argv);
     QCoreApplication::setApplicationName("ztdevice");
+    const QStringList command = application.arguments().mid(1);
+    if (command.value(0) == "enrol")
+        return enrolCommand(command);
+    if (command.value(0) == "probe")
+        return probeCommand(command);
     QCommandLineParser parser;
     parser.setApplicationDescription(kDescription);
     parser.addHelpOption();
@@ -94,14 +102,9 @@ int main(int argc, char** argv)
     initMetaTypesAndNetworkLayer(true);
     setupLogging({}, parser.isSet("verbose") ? kLogTrace : 0, parser.isSet("verbose"), "DEV");
 
-    const QString name = parser.value("identity");
-    const QString ca = parser.isSet("ca") ? parser.value("ca") : QFileInfo(name).path() + "/ca.crt";
     bool allAnswered = true;
     try {
-        const DeviceIdentity identity{readFileContents(name + ".crt"),
-                                      readFileContents(name + ".key"), readFileContents(ca)};
-        if (identity.certificate.isEmpty() || identity.key.isEmpty() || identity.ca.isEmpty())
-            throw std::runtime_error("the certificate, its key or the CA's certificate is missing");
+        const auto identity = DeviceIdentity::read(parser.value("identity"), parser.value("ca"));
         const Proof proof = parser.isSet("unsigned") ? Proof::None
                             : parser.isSet("signed") ? Proof::Signed
                                                      : Proof::Encrypted;

@@ -2,14 +2,15 @@
 
 #include "messaging/device_message_security.h"
 #include "messaging/messaging_controller.h"
+#include "runtime/host/files.h"
 #include "runtime/names/nats_subjects.h"
 #include "transport/crypto/keys.h"
-#include "transport/ssl_socket.h"
+#include "transport/socket_man.h"
 #include "transport/trust/certificates.h"
 
 #include <QBuffer>
 #include <QCoreApplication>
-#include <QSslConfiguration>
+#include <QFileInfo>
 #include <QThread>
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
@@ -54,16 +55,15 @@ public:
 private:
     std::unique_ptr<ZT::SslSocket> connectToServer()
     {
-        auto socket = std::make_unique<ZT::SslSocket>(ZT::SslSocketMode::Usual, false, true);
-        QSslConfiguration tls = socket->sslConfiguration();
-        tls.setCaCertificates(QSslCertificate::fromData(m_identity.ca));
-        tls.setPeerVerifyMode(QSslSocket::VerifyPeer);
-        tls.setLocalCertificateChain(QSslCertificate::fromData(m_identity.certificate));
-        tls.setPrivateKey(toQSslKey(privateKeyFromPem(m_identity.key).get()));
-        socket->setSslConfiguration(tls);
-        socket->connectToHostEncrypted(m_host, m_port);
-        if (!socket->waitForEncrypted(kConnectTimeoutMs))
-            throw std::runtime_error(socket->errorString().toStdString());
+        ZT::socketTimes().connect = ZT::socketTimes().handshake = kConnectTimeoutMs;
+        QString error;
+        // No event loop would delete it.
+        std::unique_ptr<ZT::SslSocket> socket(
+            SocketMan::getSocket(m_host, m_port, m_identity.connectionOptions(),
+                                 ZT::SslSocketMode::Usual, true, &error)
+                .release());
+        if (!socket)
+            throw std::runtime_error(error.toStdString());
         return socket;
     }
 
@@ -151,6 +151,25 @@ private:
 };
 
 } // namespace
+
+DeviceIdentity DeviceIdentity::read(const QString& name, const QString& caPath)
+{
+    DeviceIdentity identity{
+        readFileContents(name + ".crt"), readFileContents(name + ".key"),
+        readFileContents(caPath.isEmpty() ? QFileInfo(name).path() + "/ca.crt" : caPath)};
+    if (identity.certificate.isEmpty() || identity.key.isEmpty() || identity.ca.isEmpty())
+        throw std::runtime_error("the certificate, its key or the CA's certificate is missing");
+    return identity;
+}
+
+ConnectionOptions DeviceIdentity::connectionOptions() const
+{
+    ConnectionOptions options(true, verifyServerCertificate);
+    options.sslConfiguration.setCaCertificates(QSslCertificate::fromData(ca));
+    options.sslConfiguration.setLocalCertificateChain(QSslCertificate::fromData(certificate));
+    options.sslConfiguration.setPrivateKey(toQSslKey(privateKeyFromPem(key).get()));
+    return options;
+}
 
 std::unique_ptr<Road> tlsRoad(const QString& host, quint16 port, const DeviceIdentity& identity,
                               int timeoutMs)

@@ -3,10 +3,16 @@
 
 #include "exchange.h"
 
+struct ConnectionOptions;
+
 struct DeviceIdentity {
     QByteArray certificate; // PEM, as the others
     QByteArray key;
     QByteArray ca; // that the server's certificate must come from
+
+    // NAME.crt, NAME.key and the CA, by default ca.crt beside them. Throws when one is missing.
+    static DeviceIdentity read(const QString& name, const QString& caPath);
+    ConnectionOptions connectionOptions() const;
 };
 
 enum class Proof { Encrypted, Signed, None };

@@ -9,6 +9,7 @@
 #include <QSslKey>
 
 #include <openssl/pem.h>
+#include <openssl/x509v3.h>
 
 namespace {
 
@@ -51,6 +52,17 @@ QByteArray serialDigits(const ASN1_INTEGER* serial)
     if (!digits.isEmpty() && ASN1_STRING_type(serial) == V_ASN1_NEG_INTEGER)
         digits.prepend('-');
     return digits;
+}
+
+X509ListPtr toX509List(const QList<QSslCertificate>& certificates)
+{
+    X509ListPtr list(sk_X509_new_null());
+    for (const QSslCertificate& certificate : certificates) {
+        if (X509Ptr x509 = evpCertificate(certificate);
+            x509 && sk_X509_push(list.get(), x509.get()) > 0)
+            (void)x509.release();
+    }
+    return list;
 }
 
 Snapshot<QSslCertificate>& pinnedCertificate()
@@ -113,12 +125,7 @@ QList<QSslCertificate> chainWithIssuers(const QSslCertificate& certificate,
                                         const QList<QSslCertificate>& authorities)
 {
     const OpenSslCall call;
-    const X509ListPtr known(sk_X509_new_null());
-    for (const QSslCertificate& authority : authorities) {
-        if (X509Ptr x509 = evpCertificate(authority);
-            x509 && sk_X509_push(known.get(), x509.get()) > 0)
-            (void)x509.release();
-    }
+    const X509ListPtr known = toX509List(authorities);
     const X509Ptr leaf = evpCertificate(certificate);
     const X509ListPtr found(
         leaf ? X509_build_chain(leaf.get(), known.get(), nullptr, 1, nullptr, nullptr) : nullptr);
@@ -130,6 +137,23 @@ QList<QSslCertificate> chainWithIssuers(const QSslCertificate& certificate,
             chain << *issuer;
     }
     return chain;
+}
+
+bool isServerChainTrustedBy(const QList<QSslCertificate>& chain,
+                            const QList<QSslCertificate>& authorities)
+{
+    const OpenSslCall call;
+    const X509ListPtr sent = toX509List(chain);
+    const X509ListPtr trusted = toX509List(authorities);
+    const std::unique_ptr<X509_STORE_CTX, OpenSslDelete<X509_STORE_CTX_free>> context(
+        X509_STORE_CTX_new());
+    X509* const leaf = sk_X509_value(sent.get(), 0);
+    if (!leaf || !trusted || !context ||
+        X509_STORE_CTX_init(context.get(), nullptr, leaf, sent.get()) != 1)
+        return false;
+    X509_STORE_CTX_set0_trusted_stack(context.get(), trusted.get());
+    return X509_STORE_CTX_set_purpose(context.get(), X509_PURPOSE_SSL_SERVER) == 1 &&
+           X509_verify_cert(context.get()) == 1;
 }
 
 bool isCaCertificate(const QSslCertificate& certificate)
@@ -159,7 +183,13 @@ bool isUsableCertificatePem(const QByteArray& bytes)
 
 bool hasSubjectAlternativeNames(const QSslCertificate& certificate)
 {
-    return !certificate.subjectAlternativeNames().isEmpty();
+    // Qt leaves out the kinds of names that it doesn't know, such as URIs.
+    const OpenSslCall call;
+    const X509Ptr x509 = evpCertificate(certificate);
+    const std::unique_ptr<GENERAL_NAMES, OpenSslDelete<GENERAL_NAMES_free>> names(
+        static_cast<GENERAL_NAMES*>(
+            x509 ? X509_get_ext_d2i(x509.get(), NID_subject_alt_name, nullptr, nullptr) : nullptr));
+    return sk_GENERAL_NAME_num(names.get()) > 0;
 }
 
 const QStringList& natsCertificateHostNames()

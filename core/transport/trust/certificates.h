@@ -41,6 +41,9 @@ X509Ptr evpCertificate(const QSslCertificate& certificate);
 // The certificate, then its issuer and that one's, as far as `authorities` has them.
 QList<QSslCertificate> chainWithIssuers(const QSslCertificate& certificate,
                                         const QList<QSslCertificate>& authorities);
+// Whether what a server has sent, its own certificate first, leads to a root among `authorities`.
+bool isServerChainTrustedBy(const QList<QSslCertificate>& chain,
+                            const QList<QSslCertificate>& authorities);
 
 bool isCaCertificate(const QSslCertificate& certificate);
 bool isCertificateSignedBy(const QByteArray& certificatePem, const QSslCertificate& issuer);
