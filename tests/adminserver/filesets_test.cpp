@@ -18,7 +18,10 @@
 
 #include <thread>
 
+#include <fcntl.h>
 #include <sys/mount.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 using namespace admin_result;
 using namespace gpb_server;
@@ -367,6 +370,75 @@ TEST(Filesets, AnUploadOutlivesRefusedChunksAndItsConnection)
     EXPECT_EQ(send(id, 0, 1000, {{5, 999}}), kIllegalRequest);
     EXPECT_FALSE(shop.console->ask(ZTS_ADMIN_SERVER_STATUS));
     EXPECT_TRUE(revisionsAddUp(shop.database));
+}
+
+TEST(Filesets, ADuplicationHoldsNobodyUpAndCopiesWhatItHasAnnounced)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Workshop shop;
+    const Ids ids = shop.create(shop.app, TestTree({"A/B/slow", "A/B/x"}));
+    ASSERT_EQ(upload(*shop.console, ids["A/B/slow"], "slow"), kDone);
+    ASSERT_EQ(upload(*shop.console, ids["A/B/x"], "first"), kDone);
+    // The server can't open this until somebody writes: it stands for a long copy.
+    const QByteArray pipe = workCopyPath(ids["A/B/slow"], 'D').toUtf8();
+    ASSERT_TRUE(unlink(pipe) == 0 && mkfifo(pipe, 0666) == 0);
+    const auto duplicateWhile = [&](quint32 target, const std::function<void()>& meanwhile) {
+        const auto console = shop.server.connect(shop.key);
+        EXPECT_TRUE(console->send(ZTS_DUPLICATE_FILESET, {shop.app, target}));
+        DuplicateFilesetFileInfoList list;
+        EXPECT_EQ(readFramedProtobufMessage(console->socket(), list, 60'000),
+                  FrameResult::Complete);
+        meanwhile();
+        const int writer = open(pipe, O_RDWR);
+        int error = 0;
+        for (DuplicateFilesetReply reply;
+             !reply.is_final() &&
+             readFramedProtobufMessage(console->socket(), reply, 60'000) == FrameResult::Complete;)
+            error |= reply.error();
+        close(writer);
+        return error;
+    };
+
+    const quint32 copy = makeFileset(shop.database, "Copy");
+    EXPECT_EQ(duplicateWhile(
+                  copy, [&] { EXPECT_EQ(upload(*shop.console, ids["A/B/x"], "other"), kDone); }),
+              -1);
+    EXPECT_THAT(filesOf(shop.database, copy), IsEmpty());
+
+    // The folders of the source stay for the copies.
+    EXPECT_EQ(duplicateWhile(copy,
+                             [&] {
+                                 shop.create(copy, TestTree({"C/added"}));
+                                 EXPECT_EQ(resultOf(shop.console->ask(
+                                               ZTS_DELETE_FOLDER, {ids["A"], shop.app, shop.app})),
+                                           kDone);
+                             }),
+              0);
+    EXPECT_THAT(filesOf(shop.database, shop.app), IsEmpty());
+    EXPECT_THAT(filesOf(shop.database, copy), ElementsAre("A/B/slow", "A/B/x", "C/added"));
+    EXPECT_TRUE(revisionsAddUp(shop.database));
+}
+
+TEST(Filesets, AConnectionGoesOnServingAfterARefusalAndADatabaseError)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Workshop shop;
+    const auto add = [&](const char* name) {
+        return resultOf(shop.console->ask(
+            ZTS_NEW_FILE, {kRootFolder, 0, 0, 0, 0, 0, shop.app, shop.app}, nameComment(name)));
+    };
+    shop.database.run(
+        fillText("INSERT INTO admin.admin_fileset_permissions VALUES (1, %1, 2)", shop.app));
+    EXPECT_EQ(add("refused"), kPermissionDenied);
+    shop.database.run("DELETE FROM admin.admin_fileset_permissions");
+    EXPECT_EQ(add("first"), kDone);
+
+    shop.database.run("ALTER TABLE admin.file ADD CHECK (name <> 'failed')");
+    EXPECT_EQ(add("failed"), kDatabaseError);
+    EXPECT_EQ(add("second"), kDone);
+    EXPECT_THAT(filesOf(shop.database, shop.app), ElementsAre("first", "second"));
 }
 
 TEST(Filesets, FourConsolesWorkInTheSameFolders)

@@ -2,12 +2,15 @@
 
 #include "admindb/content/content_changes.h"
 #include "admindb/content/fileset_changes.h"
+#include "admindb/content/filesets.h"
 #include "admindb/content/id_columns.h"
+#include "admindb/content/revision_scripts.h"
 #include "runtime/db/fast_copy.h"
 
 #include <QHash>
 
 #include <map>
+#include <ranges>
 
 namespace {
 
@@ -175,14 +178,17 @@ IdPairs createFolders(const ZT::DatabaseConnectionPtr& connection,
     return pairs;
 }
 
-// Which of the files get a row. Deletes the rows that they replace.
-std::vector<bool> makeRoom(const ZT::DatabaseConnectionPtr& connection,
-                           const std::vector<DB_File>& files, quint32 revisionId,
-                           ExistingFiles existing)
+struct Room {
+    std::vector<bool> getsRow;                    // for each of the files
+    std::unordered_map<quint32, size_t> replaced; // deleted rows, and which file comes for each
+};
+
+Room makeRoom(const ZT::DatabaseConnectionPtr& connection, const std::vector<DB_File>& files,
+              quint32 revisionId, ExistingFiles existing)
 {
-    std::vector<bool> getsRow(files.size(), true);
+    Room room{std::vector<bool>(files.size(), true), {}};
     if (existing == ExistingFiles::AddBeside)
-        return getsRow;
+        return room;
     IDSet parents;
     QHash<FilePlace, size_t> takenBy;
     takenBy.reserve(qsizetype(files.size()));
@@ -193,26 +199,40 @@ std::vector<bool> makeRoom(const ZT::DatabaseConnectionPtr& connection,
         if (earlier == takenBy.end())
             takenBy.insert(place, i);
         else
-            getsRow[existing == ExistingFiles::Skip ? i : std::exchange(*earlier, i)] = false;
+            room.getsRow[existing == ExistingFiles::Skip ? i : std::exchange(*earlier, i)] = false;
     }
-    IDSet replaced;
     for (const PlacedFile& stored : dbFilesInFolders(connection, revisionId, parents)) {
         const auto newcomer = takenBy.constFind(stored.place);
         if (newcomer == takenBy.cend())
             continue;
         if (existing == ExistingFiles::Skip)
-            getsRow[*newcomer] = false;
+            room.getsRow[*newcomer] = false;
         else
-            replaced.insert(stored.id);
+            room.replaced.emplace(stored.id, *newcomer);
     }
-    dbFilesBatchDeleteItems(connection, replaced, revisionId);
-    return getsRow;
+    const auto ids = std::views::keys(room.replaced);
+    dbFilesBatchDeleteItems(connection, IDSet(ids.begin(), ids.end()), revisionId);
+    return room;
+}
+
+// The new files have no contents yet, and their ids must stay as they are answered: embedding and
+// ordering the scripts is left to the saving that completes the batch.
+void passStoredScriptsOn(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
+                         const Replacements& replacements)
+{
+    if (replacements.isEmpty())
+        return;
+    PropertyMap properties = dbFilesetReturnProperties(connection, revisionId);
+    if (passScriptsOn(replacements, properties))
+        changeRows(connection, "UPDATE admin.fileset_revision SET properties_xml = ? WHERE id = ?",
+                   QString::fromUtf8(variantToPlistXml(properties)), revisionId);
 }
 
 void createFiles(const ZT::DatabaseConnectionPtr& connection, const std::vector<DB_File>& files,
                  quint32 revisionId, ExistingFiles existing, IdPairs& pairs)
 {
-    const std::vector<bool> getsRow = makeRoom(connection, files, revisionId, existing);
+    const auto [getsRow, replaced] = makeRoom(connection, files, revisionId, existing);
+    const size_t firstPair = pairs.size();
     const std::vector<quint32> ids =
         drawIds(connection, size_t(std::count(getsRow.begin(), getsRow.end(), true)));
     auto nextId = ids.begin();
@@ -237,6 +257,11 @@ void createFiles(const ZT::DatabaseConnectionPtr& connection, const std::vector<
            "unix_group_id, unix_mode, file_flags)",
            rows);
     copyIn(connection, kDescriptorTable, descriptors);
+
+    Replacements replacements;
+    for (const auto& [id, place] : replaced)
+        replacements.insert(id, pairs[firstPair + place].second);
+    passStoredScriptsOn(connection, revisionId, replacements);
 }
 
 } // namespace

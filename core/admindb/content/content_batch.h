@@ -9,7 +9,7 @@
 #include <QHashFunctions>
 
 // What becomes of a file whose name the revision has in that folder already, be it from an earlier
-// record of the same batch.
+// record of the same batch. What replaces a script is run in its place.
 enum class ExistingFiles { AddBeside, Skip, Replace };
 
 // From the id that a record has in the batch to that of its row; 0: it has got none.

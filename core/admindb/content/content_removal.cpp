@@ -6,10 +6,9 @@
 #include "admindb/content/fileset_changes.h"
 #include "admindb/content/filesets.h"
 #include "admindb/content/id_columns.h"
+#include "admindb/content/revision_scripts.h"
 #include "filesets/properties/scripts.h"
 #include "runtime/db/transaction.h"
-
-#include <QSet>
 
 #include <ranges>
 
@@ -101,6 +100,26 @@ std::unordered_map<quint32, quint32> mirrorFolders(const ZT::DatabaseConnectionP
     return mirror;
 }
 
+void mergeScripts(const ZT::DatabaseConnectionPtr& connection, quint32 fromRevisionId,
+                  quint32 toRevisionId, const IDSet& moved, const Replacements& replacements,
+                  WorkCopies& copies)
+{
+    PropertyMap from = dbFilesetReturnProperties(connection, fromRevisionId);
+    PropertyMap to = dbFilesetReturnProperties(connection, toRevisionId);
+    bool hasMovedScript = false;
+    for (const quint32 id : scriptFilesOf(from)) {
+        if (!moved.contains(id))
+            continue;
+        hasMovedScript = true; // an embedded one has a new path also within its revision
+        if (fromRevisionId != toRevisionId)
+            moveScriptsOfFile(id, from, to);
+    }
+    if (hasMovedScript && fromRevisionId != toRevisionId)
+        dbFilesetSetProperties(connection, fromRevisionId, from, copies);
+    if (passScriptsOn(replacements, to) || hasMovedScript)
+        dbFilesetSetProperties(connection, toRevisionId, to, copies);
+}
+
 } // namespace
 
 void dbBatchDeleteFiles(const ZT::DatabaseConnectionPtr& connection, const IDSet& fileIds,
@@ -144,7 +163,8 @@ bool dbBatchDeleteFolder(const ZT::DatabaseConnectionPtr& connection, quint32 fo
 }
 
 MergeResult mergeFolderIntoFolder(const ZT::DatabaseConnectionPtr& connection,
-                                  RevisionFolder source, RevisionFolder target, bool overwrite)
+                                  RevisionFolder source, RevisionFolder target, bool overwrite,
+                                  WorkCopies& copies)
 {
     const std::vector<FolderLink> tree = dbFoldersGetTree(connection, source.folderId);
     const IDSet sourceFolders = idsOf(tree);
@@ -162,30 +182,33 @@ MergeResult mergeFolderIntoFolder(const ZT::DatabaseConnectionPtr& connection,
 
     std::vector<quint32> moved;
     std::vector<quint32> newParents;
-    QSet<FilePlace> newPlaces;
+    QHash<FilePlace, quint32> newPlaces;
     for (const PlacedFile& file : dbFilesInFolders(connection, source.revisionId, sourceFolders)) {
         moved.push_back(file.id);
         newParents.push_back(mirror.at(file.place.parentId));
-        newPlaces.insert({newParents.back(), file.place.name});
+        newPlaces.insert({newParents.back(), file.place.name}, file.id);
     }
-    IDSet replaced;
+    Replacements replaced;
     for (const PlacedFile& file : dbFilesInFolders(connection, target.revisionId, targetFolders)) {
-        if (newPlaces.contains(file.place))
-            replaced.insert(file.id);
+        if (const quint32 newcomer = newPlaces.value(file.place))
+            replaced.insert(file.id, newcomer);
     }
     if (!overwrite && !replaced.empty())
         return MergeResult::Conflict;
     // Where P/A goes into P, the files of P/A make way for those of P/A/A by moving themselves.
     for (const quint32 id : moved)
-        replaced.erase(id);
+        replaced.remove(id);
 
-    dbFilesBatchDeleteItems(connection, replaced, target.revisionId);
+    dbFilesBatchDeleteItems(connection, IDSet(replaced.keyBegin(), replaced.keyEnd()),
+                            target.revisionId);
     changeRows(
         connection,
         "UPDATE admin.file f SET parent_id = moved.parent_id, fileset_revision_id = ? "
         "FROM unnest(?::bigint[], ?::bigint[]) AS moved(id, parent_id) WHERE f.id = moved.id",
         target.revisionId, ZT::idArray(moved), ZT::idArray(newParents));
     removeEmptyFolders(connection, dbFoldersGetTree(connection, source.folderId));
+    mergeScripts(connection, source.revisionId, target.revisionId,
+                 IDSet(moved.begin(), moved.end()), replaced, copies);
     dbFilesetRevisionSetIsModified(connection, {source.revisionId, target.revisionId});
     savepoint.commit();
     return MergeResult::Merged;

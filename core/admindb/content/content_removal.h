@@ -34,11 +34,12 @@ enum class MergeResult {
     IntoItself, // the target lies below the source, or is the source in the same revision
 };
 // Moves the files in and below the source to the same places in the target, creating folders as
-// needed; removes what is then empty of the source and marks both revisions modified. Any other
-// result than Merged has changed nothing.
+// needed; removes what is then empty of the source and marks both revisions modified. Scripts
+// follow their files, and what replaces one is run in its place. Any other result than Merged has
+// changed nothing.
 [[nodiscard]] MergeResult mergeFolderIntoFolder(const ZT::DatabaseConnectionPtr& connection,
                                                 RevisionFolder source, RevisionFolder target,
-                                                bool overwrite);
+                                                bool overwrite, WorkCopies& copies);
 
 // For repairs: moves all that the source holds, of every revision, into the target, merges folders
 // of the same name and deletes the source. Files of the same name end up side by side, and no

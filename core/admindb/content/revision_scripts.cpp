@@ -72,6 +72,37 @@ size_t firstOutOfOrder(const std::vector<quint32>& ids)
 
 } // namespace
 
+std::vector<quint32> scriptFilesOf(const PropertyMap& properties)
+{
+    std::vector<quint32> ids;
+    for (const ScriptKind kind : allExecutionTypes())
+        std::ranges::copy(scriptIds(kind, properties), std::back_inserter(ids));
+    std::ranges::copy(readScriptMap(properties).keys(), std::back_inserter(ids));
+    return ids;
+}
+
+bool passScriptsOn(const Replacements& replacements, PropertyMap& properties)
+{
+    const std::vector<quint32> listed = scriptFilesOf(properties);
+    IDSet scripts(listed.begin(), listed.end());
+    Replacements passed;
+    IDSet dropped;
+    for (const quint32 id : listed) {
+        const auto successor = replacements.find(id);
+        if (successor == replacements.end() || passed.contains(id))
+            continue;
+        if (scripts.insert(*successor).second)
+            passed.insert(id, *successor);
+        else
+            dropped.insert(id);
+    }
+    if (passed.isEmpty() && dropped.empty())
+        return false;
+    removeScriptsOfFiles(dropped, properties);
+    renumberScriptFiles(passed, properties, false);
+    return true;
+}
+
 void dbWriteRequirementScriptsIntoProperties(const ZT::DatabaseConnectionPtr& connection,
                                              quint32 revisionId, PropertyMap& properties)
 {

@@ -1,10 +1,23 @@
-// The two steps that make a revision's scripts fit for devices before its properties are stored.
+// Keeps the scripts in a revision's properties in step with its files, and fit for devices.
 #pragma once
 
 #include "runtime/db/connection.h"
 
+#include <QHash>
+
 class WorkCopies;
 struct PropertyMap;
+
+// The files that are run as scripts, in the order of the lists; one may come several times.
+std::vector<quint32> scriptFilesOf(const PropertyMap& properties);
+
+// From the id of a file that is deleted to that of the file which takes its place.
+using Replacements = QHash<quint32, quint32>;
+// What takes a script's place is run in its place, unless it is a script already: then the entries
+// of the deleted file go. Tells whether the properties must be stored again.
+bool passScriptsOn(const Replacements& replacements, PropertyMap& properties);
+
+// The two steps before properties are stored.
 
 // Requirement and preflight scripts run before a device has the files, so their paths and contents
 // go into the properties, in place of all that were embedded. What can't be read is logged and left

@@ -15,11 +15,12 @@ void beginContentChange(ZT::AdminRequestData& request, const ZT::DatabaseConnect
         request.requireLevel(connection, items, AdminPermissionLevel::Change);
 }
 
-WorkCopies& workCopiesOf(ZT::AdminRequestData& request)
+WorkCopies& workCopiesOf(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
     const auto copies = std::make_shared<WorkCopies>();
     request.addDeferredAction([copies] { copies->keep(); });
-    request.addRollbackAction([copies] { copies->discard(); });
+    request.addRollbackAction(
+        [copies, connection] { connection->isOpen() ? copies->discard() : copies->keep(); });
     return *copies;
 }
 

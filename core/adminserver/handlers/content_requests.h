@@ -21,8 +21,10 @@ inline ObjectKey revisionKey(quint32 id)
     return {KeyType::FilesetRevision, id};
 }
 
-// Work copies that stay when the request is committed and go when it isn't.
-WorkCopies& workCopiesOf(ZT::AdminRequestData& request);
+// Work copies that stay when the request is committed and go when it isn't. They stay too when
+// the connection is lost: if that was during the commit, their rows may exist.
+WorkCopies& workCopiesOf(ZT::AdminRequestData& request,
+                         const ZT::DatabaseConnectionPtr& connection);
 
 // The request's additional data; refuses the request with `result` when it is no such message.
 template <typename Message>

@@ -49,7 +49,7 @@ void followMovedFiles(ZT::AdminRequestData& request, const ZT::DatabaseConnectio
     for (const quint32 fileId : fileIds)
         hasMovedScript |= moveScriptsOfFile(fileId, fromProperties, toProperties);
 
-    WorkCopies& copies = workCopiesOf(request);
+    WorkCopies& copies = workCopiesOf(request, connection);
     const auto save = [&](Side side, PropertyMap& properties) {
         dbFilesetSetProperties(connection, side.revisionId, properties, copies);
         request.addChangePacket(
@@ -134,7 +134,7 @@ void deleteFile(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& 
     const auto fileId = quint32(request.request.datafield1());
     beginContentChange(request, connection, {fileKey(fileId)});
     request.reply.set_result(
-        dbFilesDeleteItemAndScripts(connection, fileId, workCopiesOf(request)));
+        dbFilesDeleteItemAndScripts(connection, fileId, workCopiesOf(request, connection)));
 }
 
 // Renames the file when texts come with the request, and else moves it: 0 for the folder or the
@@ -169,7 +169,7 @@ void changeFile(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& 
                          {to, dbFilesetGetFilesetIdByRevisionId(connection, to)}, true);
     } else {
         // An embedded script has a new path.
-        dbFilesetResaveProperties(connection, from, workCopiesOf(request));
+        dbFilesetResaveProperties(connection, from, workCopiesOf(request, connection));
         request.addChangePacket(
             packetAbout(request, gpb_server::ZTS_SET_FILESET_PROPERTIES, file.fileset_id));
     }

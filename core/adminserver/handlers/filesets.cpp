@@ -117,7 +117,7 @@ void setFilesetProperties(ZT::AdminRequestData& request,
     beginContentChange(request, connection, {revisionKey(revisionId)});
     request.changePacket.set_previous_payload(
         dbFilesetReturnPropertiesXml(connection, revisionId).toStdString());
-    dbFilesetSetProperties(connection, revisionId, *properties, workCopiesOf(request));
+    dbFilesetSetProperties(connection, revisionId, *properties, workCopiesOf(request, connection));
     request.changePacket.set_payload(
         dbFilesetReturnPropertiesXml(connection, revisionId).toStdString());
 }
@@ -162,7 +162,7 @@ void setFilesetCompleteStatus(ZT::AdminRequestData& request,
     if (!exists)
         throw ZT::RequestFailure(kItemNotFound);
 
-    WorkCopies& copies = workCopiesOf(request);
+    WorkCopies& copies = workCopiesOf(request, connection);
     if (droppedFileId != 0)
         request.reply.set_result(dbFilesDeleteItemAndScripts(connection, droppedFileId, copies));
     dbFilesetSetCompleteStatus(connection, filesetId, revision ? revision->id : 0,
@@ -185,7 +185,7 @@ void deleteFilesetObjects(ZT::AdminRequestData& request,
     }
     const auto losses = topmostLosses(connection, keys, fileIds, folderIds, revisionId);
 
-    WorkCopies& copies = workCopiesOf(request);
+    WorkCopies& copies = workCopiesOf(request, connection);
     dbBatchDeleteFiles(connection, fileIds, revisionId, copies);
     for (const quint32 folderId : folderIds)
         dbBatchDeleteFolder(connection, folderId, revisionId, copies);

@@ -152,8 +152,9 @@ void batchDeleteFolders(ZT::AdminRequestData& request, const ZT::DatabaseConnect
     if (quint32(request.request.datafield2()) == 0)
         throw ZT::RequestFailure(kItemNotFound);
     beginContentChange(request, connection, {revisionKey(revisionId)});
-    const bool isWhollyDeleted = dbBatchDeleteFolder(
-        connection, quint32(request.request.datafield1()), revisionId, workCopiesOf(request));
+    const bool isWhollyDeleted =
+        dbBatchDeleteFolder(connection, quint32(request.request.datafield1()), revisionId,
+                            workCopiesOf(request, connection));
     request.reply.set_datafield1(isWhollyDeleted ? 0 : 1);
 }
 
@@ -175,7 +176,8 @@ void adminMergeFolderToFolder(ZT::AdminRequestData& request,
     if (!dbFolderExists(connection, source.folderId))
         throw ZT::RequestFailure(kItemNotFound);
 
-    const MergeResult result = mergeFolderIntoFolder(connection, source, target, overwrite);
+    const MergeResult result = mergeFolderIntoFolder(connection, source, target, overwrite,
+                                                     workCopiesOf(request, connection));
     if (result == MergeResult::IntoItself)
         throw ZT::RequestFailure(kWrongParameter);
     quint32 parentId = 0;

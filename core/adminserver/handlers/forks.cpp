@@ -211,19 +211,15 @@ void duplicateFileset(ZT::AdminRequestData& request, const ZT::DatabaseConnectio
     if (sourceId == targetId)
         throw ZT::RequestFailure(kWrongParameter);
     DB_Fileset source;
-    if (dbFilesetsGetItem(connection, sourceId, source, false) != 0 || targetId == 0 ||
+    if (dbFilesetsGetItem(connection, sourceId, source, true) != 0 || targetId == 0 ||
         dbFilesetGetFilesetIdByRevisionId(connection, targetId) != targetId)
         throw ZT::RequestFailure(kItemNotFound);
 
-    dbHoldFoldersOfFileset(connection, sourceId);
-    gpb_server::DuplicateFilesetFileInfoList list;
-    list.set_total_file_data_size(dbFilesDuplicateRecords(
-        connection, sourceId, targetId,
-        dbCopyAllRevisionsForFileset(connection, sourceId, targetId), list));
+    const gpb_server::DuplicateFilesetFileInfoList list = dbFilesNoteOriginals(connection, source);
     logMessage(kLogDebug, "Duplicate fileset: copying %1 bytes", list.total_file_data_size());
 
     request.suppressAnswer();
-    WorkCopies& copies = workCopiesOf(request);
+    WorkCopies& copies = workCopiesOf(request, connection);
     const auto copy = std::make_shared<DuplicateFilesetCopy>(request);
     request.addDeferredAction([copy] { copy->sendUpdateReply(kDone, true); });
     request.addRollbackAction([copy] {
@@ -232,4 +228,14 @@ void duplicateFileset(ZT::AdminRequestData& request, const ZT::DatabaseConnectio
     });
     if (!copy->copyFiles(list, copies))
         throw ZT::RequestFailure(kIllegalRequest);
+
+    beginContentChange(request, connection);
+    if (dbFilesHaveOriginalsChanged(connection)) {
+        logMessage(kLogFatal,
+                   "Duplicate fileset: a file of fileset %1 has changed while it was copied",
+                   sourceId);
+        throw ZT::RequestFailure(kIllegalRequest);
+    }
+    dbFilesDuplicateRecords(connection, sourceId, targetId,
+                            dbCopyAllRevisionsForFileset(connection, source, targetId));
 }

@@ -1,11 +1,9 @@
 // The handlers of filesets, folders and files, on a real database and data folder.
 #include "admindb/content/content_tree.h"
-#include "admindb/content/duplication.h"
 #include "admindb/content/filesets.h"
 #include "filesets/store/fileset_paths.h"
 #include "filesets/store/work_copies.h"
 #include "proto/messages.h"
-#include "runtime/db/transaction.h"
 #include "runtime/host/files.h"
 #include "runtime/paths.h"
 #include "runtime/text.h"
@@ -484,22 +482,6 @@ TEST_F(Content, ADeleteLeavesTheFoldersOfOtherRevisions)
     EXPECT_EQ(database.read("SELECT count(*) FROM admin.file_id_delete_cache"), "5");
 }
 
-TEST_F(Content, ADeleteLeavesTheFoldersThatADuplicationIsFilling)
-{
-    const Ids ids = create(app, {"A/B/x"});
-    const auto duplicating = ZT::DatabaseMgr::createConnection("duplicating", false);
-    ZT::DatabaseTransaction transaction("duplicate", duplicating);
-    DuplicateFilesetFileInfoList copies;
-    dbHoldFoldersOfFileset(duplicating, app);
-    dbFilesDuplicateRecords(duplicating, app, other,
-                            dbCopyAllRevisionsForFileset(duplicating, app, other), copies);
-
-    EXPECT_EQ(admin.ask(ZTS_DELETE_FOLDER, {ids["A"], app, app}).result, kDone);
-    transaction.commit();
-    EXPECT_THAT(filesOf(database, app), IsEmpty());
-    EXPECT_THAT(filesOf(database, other), ElementsAre("A/B/x"));
-}
-
 TEST_F(Content, AMergeRefusesOrReplacesNamesakes)
 {
     TestTree tree({"From/Both/clash", "From/Only/Deep/x", "From/y"});
@@ -640,6 +622,78 @@ TEST_F(Content, ScriptsFollowTheirFiles)
     EXPECT_THAT(scriptsIn(properties(other), ScriptKind::Activation), IsEmpty());
     EXPECT_THAT(scriptsIn(properties(other), ScriptKind::Preflight), IsEmpty());
     EXPECT_THAT(filesOf(database, other), ElementsAre("plain"));
+}
+
+TEST_F(Content, WhatReplacesAScriptIsRunInItsPlace)
+{
+    if (!hasDataFolder())
+        return;
+    const Ids old = create(later, {"A/check", "A/first", "A/second"});
+    for (const char* name : {"A/check", "A/first", "A/second"})
+        putFork(old[name], 'D', "old");
+    setProperties(later, propertiesWithScripts(
+                             {{ScriptKind::Requirements, {old["A/check"]}},
+                              {ScriptKind::Activation, {old["A/first"], old["A/second"]}}}));
+
+    const Ids ids = create(later, TestTree({"A/check", "A/first"}), 0, 1);
+    EXPECT_THAT(scriptsIn(properties(later), ScriptKind::Activation),
+                ElementsAre(ids["A/first"], old["A/second"]));
+    putFork(ids["A/check"], 'D', "new");
+    putFork(ids["A/first"], 'D', "new");
+    EXPECT_EQ(admin.ask(ZTS_COMPLETE_BATCH_FILESET, {app, 0, later}).result, kDone);
+    EXPECT_THAT(embedded(later).keys(), ElementsAre(ids["A/check"]));
+    EXPECT_EQ(embedded(later)[ids["A/check"]].contents(), "new");
+    const QList<quint32> order = scriptsIn(properties(later), ScriptKind::Activation);
+    ASSERT_EQ(order.size(), 2);
+    EXPECT_TRUE(order[0] < order[1] && file(order[0]).name() == "first");
+}
+
+TEST_F(Content, ScriptsFollowAMerge)
+{
+    if (!hasDataFolder())
+        return;
+    const Ids to = create(other, {"To/check", "To/run"});
+    const Ids from = create(later, {"From/check", "From/run", "From/pre", "stays"});
+    putFork(from["From/check"], 'D', "new");
+    putFork(from["From/pre"], 'D', "pre");
+    setProperties(other, propertiesWithScripts({{ScriptKind::Requirements, {to["To/check"]}},
+                                                {ScriptKind::Activation, {to["To/run"]}}}));
+    setProperties(later, propertiesWithScripts(
+                             {{ScriptKind::Preflight, {from["From/pre"]}},
+                              {ScriptKind::Activation, {from["From/run"], from["stays"]}}}));
+
+    ASSERT_EQ(admin.ask(kMerge, {from["From"], to["To"], later, other, 1}).result, kDone);
+    EXPECT_THAT(scriptsIn(properties(later), ScriptKind::Activation), ElementsAre(from["stays"]));
+    EXPECT_THAT(embedded(later).keys(), IsEmpty());
+    EXPECT_THAT(scriptsIn(properties(other), ScriptKind::Activation),
+                ElementsAre(from["From/run"]));
+    EXPECT_THAT(embedded(other).keys(), ElementsAre(from["From/check"], from["From/pre"]));
+    EXPECT_EQ(embedded(other)[from["From/check"]].contents(), "new");
+
+    ASSERT_EQ(admin.ask(kMerge, {to["To"], 99, other, other, 1}).result, kDone);
+    EXPECT_THAT(scriptsIn(properties(other), ScriptKind::Preflight), ElementsAre(from["From/pre"]));
+    EXPECT_EQ(embedded(other)[from["From/pre"]].path(), "/pre");
+}
+
+TEST_F(Content, CopiesStayWhenNobodyKnowsWhetherTheirRowsWereCommitted)
+{
+    if (!hasDataFolder())
+        return;
+    putFork(create(app, {"x"})["x"], 'D', "content", false);
+    const auto copiesAfterCommitThatDoes = [&](const char* statement) {
+        database.run(fillText("CREATE OR REPLACE FUNCTION at_commit() RETURNS trigger LANGUAGE "
+                              "plpgsql AS 'BEGIN %1; RETURN NULL; END'; "
+                              "DROP TRIGGER IF EXISTS at_commit ON admin.file; "
+                              "CREATE CONSTRAINT TRIGGER at_commit AFTER INSERT ON admin.file "
+                              "INITIALLY DEFERRED FOR EACH ROW EXECUTE FUNCTION at_commit()",
+                              statement));
+        EXPECT_EQ(admin.ask(ZTS_DUPLICATE_FILESET, {app, other}).result, kDatabaseError);
+        return workFolderNames().size();
+    };
+    EXPECT_EQ(copiesAfterCommitThatDoes("RAISE division_by_zero"), 0);
+    EXPECT_EQ(copiesAfterCommitThatDoes(
+                  "PERFORM pg_terminate_backend(pg_backend_pid()); PERFORM pg_sleep(30)"),
+              1);
 }
 
 TEST_F(Content, AProfileIdentifierIsTakenByWhatIsPublished)
