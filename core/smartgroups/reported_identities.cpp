@@ -12,6 +12,15 @@ namespace {
 constexpr size_t kLongestName = 1024; // bytes; the table's key takes a little more
 constexpr size_t kLongestLogText = 4096;
 
+qint64 bytesOf(const DB_UserIdentity::List& list)
+{
+    qint64 bytes = 0;
+    for (const DB_UserIdentityRecord& identity : list)
+        bytes += qint64(sizeof identity) +
+                 qint64(sizeof(QChar)) * (identity.short_name.size() + identity.domain_name.size());
+    return bytes;
+}
+
 } // namespace
 
 void ReportedIdentities::addIdentitiesForClient(ucgid_t client,
@@ -34,22 +43,33 @@ void ReportedIdentities::addIdentitiesForClient(ucgid_t client,
         throttle.log(kLogWarn, "Smart Filter: %1 identities of client %2 are too long or too many",
                      dropped, client);
     }
+    Budget::Share share = m_room.take(bytesOf(list));
+    if (!share) {
+        static LogThrottle throttle;
+        throttle.log(kLogWarn, "Smart Filter: no room for the %1 identities of client %2",
+                     list.size(), client);
+        return;
+    }
     const std::lock_guard lock(m_mutex);
     m_waiting[client].swap(list);
+    m_shares[client] = std::move(share);
 }
 
 void ReportedIdentities::syncUserIdentities(const ZT::DatabaseConnectionPtr& connection)
 {
     std::map<ucgid_t, DB_UserIdentity::List> taken;
+    std::map<ucgid_t, Budget::Share> shares;
     {
         const std::lock_guard lock(m_mutex);
         taken.swap(m_waiting);
+        shares.swap(m_shares);
     }
     if (taken.empty())
         return;
     auto giveBack = qScopeGuard([&] {
         const std::lock_guard lock(m_mutex);
         m_waiting.merge(taken); // what has come meanwhile stays
+        m_shares.merge(shares);
     });
     logMessage(kLogDebug, "Syncing user identities");
     ZT::DatabaseTransaction transaction(QStringLiteral("syncUserIdentities"), connection);
