@@ -1,6 +1,7 @@
 // Smart groups in the two running servers.
 
 #include "admindb/clients/device_certificates.h"
+#include "admindb/settings/preferences.h"
 #include "messaging/messaging_controller.h"
 #include "proto/messages.h"
 #include "runtime/db/transaction.h"
@@ -35,7 +36,7 @@ bool becomes(WholeSystem& system, const QString& sql, const char* expected)
     return false;
 }
 
-void announce(const char* subject)
+void announce(const char* subject, const QByteArray& payload = "{}")
 {
     static msg::nats::MessagingController* const notifier = [] {
         auto* controller = new msg::nats::MessagingController(QCoreApplication::instance());
@@ -43,7 +44,7 @@ void announce(const char* subject)
         EXPECT_TRUE(waitFor([&] { return controller->isConnected(); }));
         return controller;
     }();
-    notifier->publish({subject, "{}", nullptr, 0});
+    notifier->publish({subject, payload, nullptr, 0});
 }
 
 // Client 101, with the certificate "lab".
@@ -175,6 +176,72 @@ TEST(SmartGroups, ReportsAndIdentitiesMoveAClientInBothServers)
     EXPECT_EQ(resultOf(console->ask(ZTS_REFRESH_ALL_SMART_GROUPS)), 0);
     EXPECT_TRUE(becomes(system, kStoredMembers, "8:101"));
     EXPECT_TRUE(becomes(system, kClonesInTree, "8:101")); // by the server's own check
+}
+
+TEST(SmartGroups, NoticesBringOtherUserNamesAndPeriods)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    rebuildWithoutPause();
+    AdminServer admin;
+    WholeSystem& system = admin.system;
+    system.companion->change("POST inv/api/v1/auth_usernames",
+                             {{"json", QJsonObject{{"m101", "ann"}}}});
+    system.database.run(
+        desktopClient(101, "LAB-1") + desktopClient(102, "LAB-2") +
+        "UPDATE admin.user SET unique_machine_id = 'machine-102' WHERE ucg_id = 102;"
+        "INSERT INTO admin.ldap_extract (id, server_id, parent_id, type, dn, uid_part) "
+        "VALUES (1, 1, 0, 1, 'cn=staff', NULL), (2, 1, 1, 2, 'cn=ann', 'ann');" +
+        smartGroup(8, allOf({rule("ldap_user", "in", "cn=staff")})) + kPublishFilters);
+    const auto console = admin.logOn(admin.openSessionWithAllKeys("anna"));
+    ServerProcess server("-s");
+    ASSERT_TRUE(server.waitForLog(kServing));
+    ASSERT_TRUE(becomes(system, kStoredMembers, "8:101"));
+
+    // Said again until it shows: a server may not listen yet, or still be loading all names.
+    const auto announceUntil = [](const auto& notices, const auto& shows) {
+        QElapsedTimer last;
+        return waitFor(
+            [&] {
+                if (last.isValid() && !last.hasExpired(300))
+                    return false;
+                last.start();
+                notices();
+                return bool(shows());
+            },
+            kPatienceMs);
+    };
+    const auto usersOf102 = [&] {
+        UserStatusDataResponse all;
+        EXPECT_TRUE(readProtobufFromByteArray(
+            all, console->ask(ZTS_SERVER_GET_ALL_CLIENT_STATS).value().data));
+        for (const UserStatusData& status : all.userstatus()) {
+            if (status.uniquemachineid() == "machine-102")
+                return status.authusername() + ' ' + status.ldapuser();
+        }
+        return std::string();
+    };
+    EXPECT_TRUE(announceUntil(
+        [] {
+            announce(nats_subjects::kMdmAuthUsernameChanged, R"({"udid":"m101","name":"bob"})");
+            announce(nats_subjects::kMdmAuthUsernameChanged,
+                     R"({"udid":"machine-102","name":"Ann"})");
+            announce(nats_subjects::kMdmLdapUserChanged,
+                     R"({"udid":"machine-102","user":"a.smith"})");
+            announce(nats_subjects::kServerRefreshAllSmartGroups);
+        },
+        [&] {
+            return usersOf102() == "Ann a.smith" && system.database.read(kStoredMembers) == "8:102";
+        }));
+    EXPECT_TRUE(treeBecomes(admin, *console, "8:102"));
+
+    Preferences preferences = DB_Preferences::getPreferences(system.database.connection(), true);
+    preferences.mutable_mdm()->set_smart_group_inventory_refresh_period(15);
+    preferences.mutable_mdm()->set_fast_smart_group_inventory_refresh_period(2);
+    DB_Preferences::updateToDB(system.database.connection(), preferences);
+    EXPECT_TRUE(announceUntil(
+        [] { announce(nats_subjects::kServerMdmConfigChanged); },
+        [&] { return server.log().contains("evaluated every 15 minutes, fast ones every 2"); }));
 }
 
 TEST(SmartGroups, ConsolesSeeClonesComeAndGoAndConvertGroups)

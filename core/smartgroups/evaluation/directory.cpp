@@ -27,33 +27,34 @@ namespace ZT {
 
 LDAPDataCache::LDAPDataCache(std::vector<LDAPExtractInformation> rows) : m_rows(std::move(rows))
 {
-    chooseAmongNamesakes();
-    m_byId.reserve(m_byDn.size());
+    const std::vector<bool> isLeftOut = chooseAmongNamesakes();
+    m_typeById.reserve(m_byDn.size());
     m_byUidPart.reserve(m_byDn.size());
     m_byPrettyName.reserve(m_byDn.size());
-    for (const Entry& entry : m_rows) {
+    for (size_t place = 0; place < m_rows.size(); ++place) {
+        if (isLeftOut[place])
+            continue;
+        const Entry& entry = m_rows[place];
         if (!isClone(entry)) {
-            if (m_byDn.value(entry.dn) != &entry)
-                continue;
-            m_byId.insert(entry.id, &entry);
+            m_typeById.insert(entry.id, entry.type);
             m_byUidPart.insert(entry.uid_part.toLower(), entry.id);
             m_byPrettyName.insert(entry.pretty_name.toLower(), entry.id);
         }
-        m_byParent[entry.parent_id].push_back(&entry);
+        m_contents[entry.parent_id].push_back(isClone(entry) ? entry.original_id : entry.id);
         ++m_count;
     }
 }
 
-const LDAPExtractInformation* LDAPDataCache::entryOf(quint32 id) const
+const LDAPExtractInformation* LDAPDataCache::cloneOf(quint32 id) const
 {
-    if (const Entry* const entry = m_byId.value(id))
-        return entry;
     const auto row = std::ranges::lower_bound(m_rows, id, {}, &Entry::id);
     return row != m_rows.end() && row->id == id && isClone(*row) ? &*row : nullptr;
 }
 
-void LDAPDataCache::chooseAmongNamesakes()
+// Gives for each row whether another one counts in its place.
+std::vector<bool> LDAPDataCache::chooseAmongNamesakes()
 {
+    std::vector<bool> isLeftOut(m_rows.size());
     m_byDn.reserve(qsizetype(m_rows.size()) - std::ranges::count_if(m_rows, isClone));
     for (const Entry& entry : m_rows) {
         if (isClone(entry))
@@ -61,41 +62,47 @@ void LDAPDataCache::chooseAmongNamesakes()
         const Entry*& chosen = m_byDn[entry.dn];
         if (!chosen) {
             chosen = &entry;
-        } else if (entry.flags == Entry::kOrphan) {
+            continue;
+        }
+        const Entry* other = &entry;
+        if (entry.flags == Entry::kOrphan) {
             logMessage(kLogDebug, "failed insert ok, has orphan flag %1 %2", entry.dn, entry.id);
         } else if (chosen->flags == Entry::kOrphan) {
             logMessage(kLogDebug, "orphan already inserted - update for %1 %2", entry.dn, entry.id);
-            chosen = &entry;
+            std::swap(chosen, other);
         }
+        isLeftOut[size_t(other - m_rows.data())] = true;
     }
+    return isLeftOut;
 }
 
-DirectoryMembers LDAPDataCache::membersOf(const DirectoryGroup& group) const
+std::vector<quint32> LDAPDataCache::membersOf(const DirectoryGroup& group) const
 {
     const Entry* const top = m_byDn.value(group.dn);
     if (group.dn.isEmpty() || !top || top->type != gpb_server::LDAPTypeGroup)
         return {};
-    DirectoryMembers members;
-    QSet<quint32> copiedClones; // clones may copy each other
-    std::vector<const Entry*> waiting{top};
+    std::vector<quint32> members;
+    QSet<quint32> visited; // groups may hold each other, and clones copy each other
+    const auto isFirstVisit = [&](quint32 id) {
+        const qsizetype before = visited.size();
+        visited.insert(id);
+        return visited.size() > before;
+    };
+    std::vector<quint32> waiting{top->id};
     while (!waiting.empty()) {
-        const Entry* const entry = waiting.back();
+        const quint32 id = waiting.back();
         waiting.pop_back();
-        if (isClone(*entry)) {
-            const Entry* const original = entryOf(entry->original_id);
-            if (!original || copiedClones.contains(original->id))
-                continue;
-            if (isClone(*original))
-                copiedClones.insert(original->id);
-            waiting.push_back(original);
-        } else if (entry->type == gpb_server::LDAPTypeUser ||
-                   entry->type == gpb_server::LDAPTypeComputer) {
-            members.insert(entry->id);
-        } else if (entry->type == gpb_server::LDAPTypeGroup && !members.contains(entry->id)) {
-            members.insert(entry->id);
-            const auto children = m_byParent.constFind(entry->id);
-            if (children != m_byParent.cend() && (group.isRecursive || entry == top))
-                waiting.insert(waiting.end(), children->begin(), children->end());
+        const auto type = m_typeById.constFind(id);
+        if (type == m_typeById.cend()) {
+            if (const Entry* const clone = cloneOf(id); clone && isFirstVisit(id))
+                waiting.push_back(clone->original_id);
+        } else if (*type == gpb_server::LDAPTypeUser || *type == gpb_server::LDAPTypeComputer) {
+            members.push_back(id);
+        } else if (*type == gpb_server::LDAPTypeGroup && isFirstVisit(id)) {
+            members.push_back(id);
+            const auto contents = m_contents.constFind(id);
+            if (contents != m_contents.cend() && (group.isRecursive || id == top->id))
+                waiting.insert(waiting.end(), contents->begin(), contents->end());
         }
     }
     return members;

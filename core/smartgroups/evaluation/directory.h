@@ -20,8 +20,8 @@ public:
     size_t count() const { return m_count; }
 
     // The group itself, and what is in it or is copied by a clone in it. Its name must be spelled
-    // as it is stored.
-    DirectoryMembers membersOf(const DirectoryGroup& group) const;
+    // as it is stored. An entry may come more than once.
+    std::vector<quint32> membersOf(const DirectoryGroup& group) const;
 
     // Both append, and ignore case. An empty name stands for nobody.
     void findUser(const QString& shortName, DirectoryEntries& entries) const;
@@ -29,15 +29,16 @@ public:
 
 private:
     using Entry = LDAPExtractInformation;
-    void chooseAmongNamesakes();
-    const Entry* entryOf(quint32 id) const;
+    std::vector<bool> chooseAmongNamesakes();
+    const Entry* cloneOf(quint32 id) const;
 
     const std::vector<Entry> m_rows;
     size_t m_count = 0;
     // These two without the clones, which are most of the rows and bear their original's name.
     QHash<QString, const Entry*> m_byDn;
-    QHash<quint32, const Entry*> m_byId;
-    QHash<quint32, std::vector<const Entry*>> m_byParent;
+    QHash<quint32, quint32> m_typeById;
+    // What is in each entry, and for a clone what it copies: a walk needn't look at the rows.
+    QHash<quint32, std::vector<quint32>> m_contents;
     QMultiHash<QString, quint32> m_byUidPart; // these two in lower case
     QMultiHash<QString, quint32> m_byPrettyName;
 };

@@ -60,7 +60,7 @@ std::map<DirectoryGroup, DirectoryMembers> membersOfNamedGroups(const Data& data
         }
     }
     inParallel(places.size(), stop, [&](size_t number) {
-        places[number]->second = directory.membersOf(places[number]->first);
+        places[number]->second = DirectoryMembers(directory.membersOf(places[number]->first));
     });
     return members;
 }
@@ -98,15 +98,35 @@ void prepareDirectory(Data& data, EvaluationContext& context, const std::stop_to
 struct GroupTask {
     ExpressionBuilder builder;
     EvaluationResult* result;
+};
 
-    void ask(std::span<const PerUserExpressionData> clients)
-    {
-        for (const PerUserExpressionData& client : clients) {
-            if (builder.evaluate(client))
-                result->members.push_back(client.ucgId);
+// `ids` are those of the clients, close together.
+void evaluateBlock(std::span<GroupTask> tasks, const std::vector<PerUserExpressionData>& clients,
+                   const std::vector<ucgid_t>& ids)
+{
+    // The answers come first: lists of members that grew would take twice the memory.
+    std::vector<quint8> answers(tasks.size() * clients.size());
+    const auto answersFor = [&](size_t task) {
+        return std::span(answers).subspan(task * clients.size(), clients.size());
+    };
+    for (size_t first = 0; first < clients.size(); first += kClientsInBlock) {
+        const size_t end = std::min(first + kClientsInBlock, clients.size());
+        for (size_t task = 0; task < tasks.size(); ++task) {
+            const auto isMember = answersFor(task);
+            for (size_t client = first; client < end; ++client)
+                isMember[client] = tasks[task].builder.evaluate(clients[client]);
         }
     }
-};
+    for (size_t task = 0; task < tasks.size(); ++task) {
+        const auto isMember = answersFor(task);
+        std::vector<ucgid_t>& members = tasks[task].result->members;
+        members.reserve(size_t(std::ranges::count(isMember, quint8(true))));
+        for (size_t client = 0; client < ids.size(); ++client) {
+            if (isMember[client])
+                members.push_back(ids[client]);
+        }
+    }
+}
 
 } // namespace
 
@@ -130,14 +150,11 @@ evaluateSmartFilters(SmartFilterMembershipData data,
         if (task.builder.setRule(group.rule.get(), context))
             tasks.push_back(std::move(task));
     }
+    std::vector<ucgid_t> ids(data.perUser.size());
+    std::ranges::transform(data.perUser, ids.begin(), &PerUserExpressionData::ucgId);
     const auto groupBlocks = blocksOf(tasks, kGroupsInBlock);
-    const auto clientBlocks = blocksOf(data.perUser, kClientsInBlock);
-    inParallel(groupBlocks.size(), stop, [&](size_t number) {
-        for (const auto clients : clientBlocks) {
-            for (GroupTask& task : groupBlocks[number])
-                task.ask(clients);
-        }
-    });
+    inParallel(groupBlocks.size(), stop,
+               [&](size_t number) { evaluateBlock(groupBlocks[number], data.perUser, ids); });
     logMessage(kLogDebug, "Smart Filter: done with rules");
     return results;
 }

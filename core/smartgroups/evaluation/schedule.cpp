@@ -2,6 +2,7 @@
 
 #include "admindb/clients/user_names.h"
 #include "admindb/groups/trigger_events.h"
+#include "admindb/settings/model_info.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/db/transaction.h"
 #include "runtime/log.h"
@@ -24,6 +25,8 @@ void SmartFilterSchedule::setEvaluationIntervals(int normalMinutes, int fastMinu
     m_normal.length = refreshPeriod(normalMinutes);
     m_fast.length = refreshPeriod(fastMinutes);
     m_with.inquirer.setRefreshPeriod(normalMinutes);
+    logMessage(kLogDebug, "Smart Filter: groups are evaluated every %1 minutes, fast ones every %2",
+               m_normal.length.count(), m_fast.length.count());
 }
 
 void SmartFilterSchedule::askForNormalPass()
@@ -130,13 +133,8 @@ void SmartFilterSchedule::startSmartFilterEvaluation(const ZT::DatabaseConnectio
                                                      Scope scope)
 {
     logMessage(kLogDebug, "Smart Filter: beginning filter data collection");
-    ZT::DatabaseTransaction transaction(QStringLiteral("Smart Filter: data collection"),
-                                        connection);
-    // Groups and clients of one model, without waiting for an update of it.
-    connection->execute(QStringLiteral("SET TRANSACTION ISOLATION LEVEL REPEATABLE READ"));
     const bool hasEvents = dbAnyTriggerEventExists(connection);
     auto data = ZT::SmartFilterMembershipData::getTheData(connection, scope, m_with.userNames);
-    transaction.commit();
     logMessage(kLogDebug, "Smart Filter: done with filter data collection");
 
     m_pass = std::make_unique<ZT::SmartFilterEvaluationThread>(std::move(data), m_with.inquirer);
@@ -188,6 +186,12 @@ SmartFilterSchedule::writeResults(const ZT::DatabaseConnectionPtr& connection)
                                              ZT::DatabaseConnection::TryLock |
                                                  ZT::DatabaseConnection::SharedLock)) {
         logMessage(kLogDebug, "Smart Filter: the results wait for the end of a model update");
+        return {};
+    }
+    // Members by the rules of a new model mustn't get what the old one has associated.
+    if (quint32(loadModelInfo()) != m_with.modelNumber()) {
+        logMessage(kLogDebug, "Smart Filter: the results wait until the new model is served");
+        m_isHeldBack = true;
         return {};
     }
     SmartGroupCache::Clients changed =

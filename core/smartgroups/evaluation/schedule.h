@@ -19,7 +19,7 @@ public:
         ReportedIdentities& identities;
         IntegratedInventoryInquirer& inquirer;
         const UserCache& userNames;
-        std::function<quint32()> modelNumber;
+        std::function<quint32()> modelNumber;    // of the model that devices are served
         std::function<void()> filterDataChanged; // the consoles' tree may be behind
         PassClock clock = std::chrono::steady_clock::now;
     };
@@ -68,7 +68,7 @@ private:
     Interval m_normal{std::chrono::minutes(10), {}};
     Interval m_fast{std::chrono::minutes(1), {}};
     bool m_isNormalPassWanted = false;
-    bool m_isHeldBack = false; // by a failure, until the next working run
+    bool m_isHeldBack = false; // by a failure or a model not yet served, until the next working run
 
     std::unique_ptr<ZT::SmartFilterEvaluationThread> m_pass;
     Scope m_passScope = Scope::Published;

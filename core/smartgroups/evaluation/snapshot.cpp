@@ -5,6 +5,7 @@
 #include "admindb/clients/mobile_devices.h"
 #include "admindb/clients/user_names.h"
 #include "admindb/groups/smart_filter.h"
+#include "runtime/db/transaction.h"
 #include "runtime/log.h"
 #include "smartgroups/rules/definition.h"
 
@@ -92,10 +93,8 @@ Clients administeredClients(const ZT::DatabaseConnectionPtr& connection, const C
     return clients;
 }
 
-} // namespace
-
-Data Data::getTheData(const DatabaseConnectionPtr& connection, Scope scope,
-                      const UserCache& userNames)
+Data readGroupsAndClients(const ZT::DatabaseConnectionPtr& connection, Data::Scope scope,
+                          const UserCache& userNames)
 {
     Data data;
     data.groups = loadSmartFilters(connection, scope);
@@ -112,19 +111,34 @@ Data Data::getTheData(const DatabaseConnectionPtr& connection, Scope scope,
     if (data.groups.empty())
         return data;
 
+    const ClientRecords rows = dbUsersGetForCache(connection, false);
+    logMessage(kLogDebug, "[%1] found %2 clients in dbUsers", "getTheData", rows.size());
+    Clients clients = scope == Data::Administered ? administeredClients(connection, rows, userNames)
+                                                  : publishedClients(connection, rows, userNames);
+    clients.erase(0); // rows without an item
+    data.perUser.reserve(clients.size());
+    for (auto& [id, client] : clients)
+        data.perUser.push_back(std::move(client));
+    return data;
+}
+
+} // namespace
+
+Data Data::getTheData(const DatabaseConnectionPtr& connection, Scope scope,
+                      const UserCache& userNames)
+{
+    DatabaseTransaction transaction(QStringLiteral("Smart Filter: data collection"), connection);
+    if (scope != Administered) // groups and clients of one model, without waiting for an update
+        connection->execute(QStringLiteral("SET TRANSACTION ISOLATION LEVEL REPEATABLE READ"));
+    Data data = readGroupsAndClients(connection, scope, userNames);
+    transaction.commit();
+
+    // Only now: the importer truncates the extract before it fills it, and whoever sees the
+    // database as it was before that finds the table empty, and so every directory group.
     const bool asksForUsers = anyAsksFor(data, ExpressionField::LdapUser);
     if (asksForUsers || anyAsksFor(data, ExpressionField::LdapComputer))
         data.directory = DB_LDAPExtract::getAllInformation(connection);
     if (asksForUsers)
         data.identities = DB_UserIdentity::getAllIdentities(connection);
-
-    const ClientRecords rows = dbUsersGetForCache(connection, false);
-    logMessage(kLogDebug, "[%1] found %2 clients in dbUsers", __func__, rows.size());
-    Clients clients = scope == Administered ? administeredClients(connection, rows, userNames)
-                                            : publishedClients(connection, rows, userNames);
-    clients.erase(0); // rows without an item
-    data.perUser.reserve(clients.size());
-    for (auto& [id, client] : clients)
-        data.perUser.push_back(std::move(client));
     return data;
 }

@@ -23,6 +23,8 @@ struct SmartFilterMembershipData {
 
     // Reads only what the groups need. Those that ask for directory users are left out as long as
     // the user names haven't been loaded: they would lose their members.
+    // For what is published no transaction may be open; otherwise the caller keeps model updates
+    // out.
     static SmartFilterMembershipData getTheData(const DatabaseConnectionPtr& connection,
                                                 Scope scope, const UserCache& userNames);
 

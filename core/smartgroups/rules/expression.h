@@ -1,9 +1,9 @@
 // A tree of rules, made ready to be asked about one client after the other.
 #pragma once
 
+#include "smartgroups/rules/directory_members.h"
 #include "smartgroups/rules/rule.h"
 
-#include <QSet>
 #include <QVarLengthArray>
 
 #include <functional>
@@ -14,7 +14,6 @@ class QHostAddress;
 
 // Entries of the directory by their ids.
 using DirectoryEntries = QVarLengthArray<quint32, 2>;
-using DirectoryMembers = QSet<quint32>;
 
 // What rules can ask about one client.
 struct PerUserExpressionData {

@@ -1,6 +1,7 @@
 // Passes against a real database and the companion's stand-in, by a clock that the tests set.
 
 #include "admindb/clients/user_names.h"
+#include "admindb/settings/preferences.h"
 #include "inventory/component_registry.h"
 #include "messaging/message.h"
 #include "rest/clients.h"
@@ -22,6 +23,8 @@
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
 #include <gmock/gmock.h>
+
+#include <future>
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
@@ -102,6 +105,14 @@ protected:
 
 class Schedule : public Evaluation {
 protected:
+    Schedule() { storeModelNumber(servedModel); }
+
+    void storeModelNumber(int number)
+    {
+        gpb_server::ModelInfo model;
+        model.set_model_number(number);
+        DB_Preferences::setConfiguration(database.connection(), "model_info", model);
+    }
     void publish(const QString& statements)
     {
         database.run(statements + kPublishFilters);
@@ -150,8 +161,10 @@ protected:
 
     SmartGroupCache cache;
     ReportedIdentities identities;
+    int servedModel = 12;
     int noticesForAdminServer = 0;
-    SmartFilterSchedule schedule{{cache, identities, inquirer, userNames, [] { return 12; },
+    SmartFilterSchedule schedule{{cache, identities, inquirer, userNames,
+                                  [this] { return servedModel; },
                                   [this] { ++noticesForAdminServer; }, [this] { return now; }}};
 };
 
@@ -173,18 +186,74 @@ TEST(Directory, GroupsHoldWhatIsInThemAndWhatTheirClonesCopy)
         rows.push_back({id, id - 1, 0, Group, 0, QString::number(id), {}, {}});
     const ZT::LDAPDataCache directory(std::move(rows));
 
-    EXPECT_EQ(directory.membersOf({"top", false}), DirectoryMembers({2, 3, 4, 6}));
-    EXPECT_EQ(directory.membersOf({"top", true}), DirectoryMembers({2, 3, 4, 5, 6, 12}));
-    EXPECT_EQ(directory.membersOf({"sub", false}), DirectoryMembers({2, 4, 5, 12}));
-    EXPECT_EQ(directory.membersOf({"deep", true}).size(), 200'000);
+    EXPECT_THAT(directory.membersOf({"top", false}), UnorderedElementsAre(2, 3, 4, 6));
+    EXPECT_THAT(directory.membersOf({"top", true}), UnorderedElementsAre(2, 3, 4, 5, 6, 12));
+    EXPECT_THAT(directory.membersOf({"sub", false}), UnorderedElementsAre(2, 4, 5, 12));
+    EXPECT_EQ(directory.membersOf({"deep", true}).size(), 200'000u);
     for (const char* other : {"Top", "dc", "ann", ""})
-        EXPECT_TRUE(directory.membersOf({other, true}).isEmpty()) << other;
+        EXPECT_TRUE(directory.membersOf({other, true}).empty()) << other;
 
     DirectoryEntries found;
     for (const char* user : {"Ann", "cy", "", "nobody"})
         directory.findUser(user, found);
     directory.findComputer("pC", found);
     EXPECT_THAT(found, ElementsAre(3, 12, 5));
+}
+
+TEST(Directory, MembersAreFoundHoweverTheirIdsLie)
+{
+    const std::vector<quint32> groups[] = {{},        {0},           {9, 7, 9, 200},
+                                           {7, 5000}, {0, UINT_MAX}, {UINT_MAX - 1, UINT_MAX}};
+    for (const auto& ids : groups) {
+        const DirectoryMembers members(ids);
+        for (const quint32 id : {0u, 1u, 6u, 7u, 8u, 9u, 200u, 201u, 5000u, UINT_MAX - 1, UINT_MAX})
+            EXPECT_EQ(members.contains(id), std::ranges::count(ids, id) > 0)
+                << id << " in " << testing::PrintToString(ids);
+    }
+}
+
+TEST_F(Evaluation, AnImportDuringTheCollectionEmptiesNoDirectoryGroup)
+{
+    using Data = ZT::SmartFilterMembershipData;
+    database.run(kStaff + smartGroup(1, allOf({rule("ldap_computer", "in", "cn=staff")})) +
+                 kPublishFilters);
+    const auto importer = ZT::DatabaseMgr::createConnection("importer", false);
+    for (const Data::Scope scope : {Data::Published, Data::Administered}) {
+        ZT::DatabaseTransaction import("import", importer);
+        importer->execute("TRUNCATE admin.ldap_extract;" + kStaff);
+        auto pass = std::async(std::launch::async, [&] {
+            const auto release = qScopeGuard([] { ZT::DatabaseMgr::releaseThreadConnection(); });
+            return ZT::evaluateSmartFilters(
+                Data::getTheData(ZT::DatabaseMgr::getConnection(), scope, userNames), {});
+        });
+        EXPECT_TRUE(waitFor([&] {
+            return read("SELECT count(*) FROM pg_locks WHERE NOT granted AND database = "
+                        "(SELECT oid FROM pg_database WHERE datname = current_database())") == "1";
+        }));
+        import.commit();
+        EXPECT_THAT(pass.get()[1].members, ElementsAre(103));
+    }
+}
+
+TEST_F(Evaluation, LargeSetsOfIdentitiesShareTheirRoomUntilTheyAreWritten)
+{
+    ReportedIdentities identities(100'000);
+    const auto report = [&](ucgid_t client, int count) {
+        gpb_server::ClientIdentitySet set;
+        for (int number = 0; number < count; ++number)
+            set.add_client()->set_shortname(std::to_string(number) + std::string(1000, 'x'));
+        identities.addIdentitiesForClient(client, set);
+    };
+    const auto written = [&] {
+        identities.syncUserIdentities(database.connection());
+        return read("SELECT string_agg(DISTINCT ucg_id::text, ',') FROM admin.user_identity");
+    };
+    report(101, 48);
+    report(102, 48);
+    report(103, 2);
+    EXPECT_EQ(written(), "101,103");
+    report(102, 48);
+    EXPECT_EQ(written(), "101,102,103");
 }
 
 TEST_F(Schedule, ClientsOfAllKindsAreJudgedByWhatIsKnownOfThem)
@@ -321,6 +390,28 @@ TEST_F(Schedule, ResultsWaitForAModelUpdateAndTheNewestCount)
     EXPECT_EQ(evaluate(), "1:102,103");
     holding.rollback();
     EXPECT_EQ(evaluate(), "1:103");
+}
+
+TEST_F(Schedule, TheRulesOfANewModelCountOnlyOnceItIsServed)
+{
+    publish(smartGroup(1, kLab));
+    ASSERT_EQ(start(), FirstPass::Done);
+    work();
+    // The notice of this update is lost, and a pass comes before the next cycle.
+    database.run(smartGroup(1, allOf({rule("client_name", "is", "Office")})) + kPublishFilters);
+    storeModelNumber(13);
+    schedule.askForNormalPass();
+    schedule.check(false);
+    // The second pass starts after the first one's results have had their turn.
+    report(101, "ann");
+    schedule.askForNormalPass();
+    ASSERT_TRUE(waitFor([&] {
+        schedule.check(false);
+        return read("SELECT short_name FROM admin.user_identity") == "ann";
+    }));
+    EXPECT_EQ(cached(), "1:101,102");
+    servedModel = 13;
+    EXPECT_EQ(work(), "1:103");
 }
 
 TEST_F(Schedule, ALostConnectionCostsNeitherResultsNorIdentities)

@@ -89,7 +89,8 @@ std::string matches(const QByteArray& definition)
 {
     const RulePtr root = deserializeSmartGroupDefinition(definition);
     EvaluationContext context;
-    context.groupMembers = {{{"cn=staff", true}, {51, 52}}, {{"cn=staff", false}, {52}}};
+    context.groupMembers = {{{"cn=staff", true}, DirectoryMembers({51, 52})},
+                            {{"cn=staff", false}, DirectoryMembers({52, 9000})}};
     for (const HashTaggedJsonQuery& query : inventoryQueriesOf(root.get())) {
         if (query.jsonQuery["name"] != "unanswered")
             context.reportResults[query] = {2, 5, 77};
