@@ -124,11 +124,9 @@ PendingReinstalls readReinstallList(ucgid_t client)
     // Nearly every tickle finds none: that costs one system call.
     if (::access(QFile::encodeName(path), F_OK) != 0 || readWholeFile(pending.file, path) != 0)
         return pending;
-    for (int number = 1;; ++number) {
-        const QByteArray key = numberedKey("chainFsId", number);
-        QByteArray value;
-        if (MiniXML::getRawValue(pending.file, key, value) != MiniXML::Found)
-            return pending;
+    int number = 0;
+    for (const QByteArray& value : MiniXML::getRawSeries(pending.file, "chainFsId-")) {
+        ++number;
         ReinstallChain chain;
         for (const QByteArray& id : value.split(' ')) {
             if (!id.isEmpty())
@@ -136,10 +134,11 @@ PendingReinstalls readReinstallList(ucgid_t client)
         }
         if (chain.empty())
             logMessage(kLogWarn, "The reinstall file %1 contains an empty description for %2", path,
-                       key);
+                       numberedKey("chainFsId", number));
         else
             pending.chains.push_back(std::move(chain));
     }
+    return pending;
 }
 
 void writeReinstallFile(ucgid_t client, const ReinstallChain& chain)

@@ -142,3 +142,23 @@ TEST(ReinstallFiles, AnAnswerHasLeftOnlyWhenThePeerTakesIt)
     EXPECT_EQ(patient.read(kMoreThanBuffersHold).size(), kMoreThanBuffersHold);
     EXPECT_TRUE(waitFor([&] { return left == 1; }));
 }
+
+// A device can ask for them itself, and they are read on the thread that serves all devices.
+TEST(ReinstallFiles, AreReadInATimeThatGrowsOnlyWithTheirSize)
+{
+    if (!inOwnDataFolder())
+        return;
+    const auto costOf = [](quint32 count) {
+        for (quint32 fileset = quint32(waiting().size()) + 1; fileset <= count; ++fileset)
+            writeReinstallFile(7, {fileset});
+        std::clock_t least = std::numeric_limits<std::clock_t>::max();
+        for (int attempt = 0; attempt < 10; ++attempt) {
+            const std::clock_t start = std::clock();
+            EXPECT_EQ(waiting().size(), count);
+            least = std::min(least, std::clock() - start);
+        }
+        return least;
+    };
+    const std::clock_t few = costOf(30);
+    EXPECT_LT(costOf(600), 60 * std::max<std::clock_t>(few, 20));
+}

@@ -56,6 +56,48 @@ Result getNumber(const QByteArray& document, const char* name, Type wanted, Numb
     return Found;
 }
 
+Result checkFrame(const QByteArray& document)
+{
+    if (!document.startsWith("<miniXML "))
+        return NoHeader;
+    if (!document.contains("<begin>"))
+        return NoBegin;
+    if (!document.contains("<end>"))
+        return NoEnd;
+    return Found;
+}
+
+// Searches from `position`, and moves that on to the value.
+Result findValueFrom(const QByteArray& document, qsizetype& position, const QByteArray& name,
+                     QByteArray& value, qint16& type)
+{
+    const QByteArray tag = '<' + name + '>';
+    position = document.indexOf(tag, position);
+    if (position < 0)
+        return NoSuchName;
+    position += tag.size();
+
+    const QByteArray typeName = tokenAt(document, position, kLongestType);
+    if (typeName.isEmpty())
+        return Malformed;
+    const auto known = std::find_if(std::begin(kTypeNames), std::end(kTypeNames),
+                                    [&](const TypeName& row) { return typeName == row.name; });
+    if (known == std::end(kTypeNames))
+        return UnknownType;
+    type = known->type;
+    position += typeName.size() + 2;
+
+    const QByteArray lengthText = tokenAt(document, position, kLongestLength);
+    if (lengthText.isEmpty())
+        return Malformed;
+    const qsizetype length = lengthText.toUInt();
+    position += lengthText.size() + 3;
+    if (position + length > document.size())
+        return Malformed;
+    value = document.mid(position, length);
+    return Found;
+}
+
 } // namespace
 
 void writeHeader(QByteArray& document)
@@ -131,37 +173,23 @@ QByteArray writeVariantMap(const QVariantMap& values)
 Result findValue(const QByteArray& document, const QByteArray& name, QByteArray& value,
                  qint16& type)
 {
-    if (!document.startsWith("<miniXML "))
-        return NoHeader;
-    if (!document.contains("<begin>"))
-        return NoBegin;
-    if (!document.contains("<end>"))
-        return NoEnd;
-    const QByteArray tag = '<' + name + '>';
-    qsizetype position = document.indexOf(tag);
-    if (position < 0)
-        return NoSuchName;
-    position += tag.size();
+    qsizetype position = 0;
+    const Result frame = checkFrame(document);
+    return frame == Found ? findValueFrom(document, position, name, value, type) : frame;
+}
 
-    const QByteArray typeName = tokenAt(document, position, kLongestType);
-    if (typeName.isEmpty())
-        return Malformed;
-    const auto known = std::find_if(std::begin(kTypeNames), std::end(kTypeNames),
-                                    [&](const TypeName& row) { return typeName == row.name; });
-    if (known == std::end(kTypeNames))
-        return UnknownType;
-    type = known->type;
-    position += typeName.size() + 2;
-
-    const QByteArray lengthText = tokenAt(document, position, kLongestLength);
-    if (lengthText.isEmpty())
-        return Malformed;
-    const qsizetype length = lengthText.toUInt();
-    position += lengthText.size() + 3;
-    if (position + length > document.size())
-        return Malformed;
-    value = document.mid(position, length);
-    return Found;
+QByteArrayList getRawSeries(const QByteArray& document, const QByteArray& prefix)
+{
+    QByteArrayList values;
+    if (checkFrame(document) != Found)
+        return values;
+    qsizetype position = 0;
+    QByteArray value;
+    qint16 type = 0;
+    while (findValueFrom(document, position, prefix + QByteArray::number(values.size() + 1), value,
+                         type) == Found)
+        values.append(value);
+    return values;
 }
 
 Result getRawValue(const QByteArray& document, const char* name, QByteArray& value)

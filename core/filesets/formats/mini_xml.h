@@ -48,6 +48,8 @@ enum Result : qint16 {
 Result findValue(const QByteArray& document, const QByteArray& name, QByteArray& value,
                  qint16& type);
 Result getRawValue(const QByteArray& document, const char* name, QByteArray& value);
+// Of "<prefix>1", "<prefix>2" and so on, as far as they follow each other: in one pass.
+QByteArrayList getRawSeries(const QByteArray& document, const QByteArray& prefix);
 
 // Typed readers: Found, or WrongType for every failure, and then the output stays as it was.
 Result getUInt16(const QByteArray& document, const char* name, quint16& value);
