@@ -6,8 +6,9 @@
 #include "messaging/change_data_manager.h"
 #include "messaging/messaging_controller.h"
 #include "rest/json.h"
+#include "runtime/budget.h"
 #include "runtime/db/database_mgr.h"
-#include "runtime/log.h"
+#include "runtime/log_throttle.h"
 #include "runtime/names/nats_subjects.h"
 #include "runtime/names/object_key.h"
 #include "runtime/names/object_types.h"
@@ -96,6 +97,22 @@ void queueRemoved(const std::vector<ucgid_t>& ids)
     ChangeDataManager::instance().addChangePacket(packet);
 }
 
+// Notices wait for as long as the database is away. Each counts as 8 KiB at least.
+void queueNotice(const msg::Message& message, void (*handle)(const msg::Message&))
+{
+    constexpr qint64 kSmallestShare = 8 << 10;
+    static constinit Budget waiting(64 << 20);
+    const auto share = std::make_shared<Budget::Share>(
+        waiting.take(std::max(message.memorySize(), kSmallestShare)));
+    static LogThrottle throttle;
+    if (*share)
+        admin_threads::runInOrder(message.subjectText(),
+                                  [message, handle, share] { handle(message); });
+    else
+        throttle.log(kLogFatal, "Too many notices on <%1> wait: consoles won't learn of this one",
+                     message.subject);
+}
+
 } // namespace
 
 MDMAuditLogReceiver::MDMAuditLogReceiver(QObject* parent, msg::MessagingControllerBase* controller)
@@ -124,9 +141,7 @@ InventoryNotificationListener::InventoryNotificationListener(
     if (controller)
         msg::nats::subscribe(*controller, {{}, {}, nats_subjects::kChromebooksSync}, this,
                              [](const msg::Message& message) {
-                                 admin_threads::runInOrder(message.subjectText(), [message] {
-                                     chromebooksSynchronized(message);
-                                 });
+                                 queueNotice(message, chromebooksSynchronized);
                              });
 }
 

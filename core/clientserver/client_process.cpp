@@ -168,20 +168,22 @@ public:
     }
 };
 
-// Not by way of the main thread, which waits for the database at times.
-void pauseDuringModelUpdates(ZTServerApplication& application,
-                             msg::nats::MessagingController& controller)
+// Not by way of the main thread, which waits for the database at times. One subscription takes both
+// notices: each has a thread of its own, and an end that overtook its start would leave the ports
+// paused.
+void followModelUpdates(ZTServerApplication& application, msg::nats::MessagingController& controller)
 {
-    for (const bool pause : {true, false})
-        msg::nats::subscribe(
-            controller,
-            {{},
-             {},
-             pause ? nats_subjects::kServerUpdateModelStarted
-                   : nats_subjects::kServerUpdateModelFinished},
-            &application,
-            [pause](const msg::Message&) { ZT::SslServer::instance().pauseAccepting(pause); },
-            Qt::DirectConnection);
+    msg::nats::subscribe(
+        controller, {{}, {}, "server.*"}, &application,
+        [](const msg::Message& message) {
+            if (message.subject == nats_subjects::kServerUpdateModelStarted) {
+                ZT::SslServer::instance().pauseAccepting(true);
+            } else if (message.subject == nats_subjects::kServerUpdateModelFinished) {
+                ServerDBCache::instance().markModelChanged();
+                ZT::SslServer::instance().pauseAccepting(false);
+            }
+        },
+        Qt::DirectConnection);
 }
 
 void subscribeServing(ZTServerApplication& application, msg::nats::MessagingController& controller,
@@ -192,9 +194,7 @@ void subscribeServing(ZTServerApplication& application, msg::nats::MessagingCont
     };
     serveBundleUploads(controller);
 
-    pauseDuringModelUpdates(application, controller);
-    on(nats_subjects::kServerUpdateModelFinished,
-       [](const msg::Message&) { ServerDBCache::instance().markModelChanged(); });
+    followModelUpdates(application, controller);
     on(nats_subjects::kServerMdmConfigChanged, [&smartGroups](const msg::Message&) {
         smartGroups.applyPreferences(ServerDBCache::instance().applyPreferencesFromDatabase(
             ZT::DatabaseMgr::getConnection()));

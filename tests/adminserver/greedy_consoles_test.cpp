@@ -1,5 +1,7 @@
 // What consoles without any right can make the admin server process hold.
+#include "rest/rest_client.h"
 #include "support/admin_server.h"
+#include "support/client_server.h"
 #include "transport/frame.h"
 
 using namespace admin_result;
@@ -49,4 +51,49 @@ TEST(GreedyConsoles, ShareOneBudgetAndCannotKeepItByTrickling)
             server.logOn(key)->ask(ZTS_ADMIN_SERVER_STATUS, {}, QByteArray(1 << 20, 'x'));
         return answer && answer->result() == kDone;
     }));
+}
+
+TEST(GreedyConsoles, TakeNoMoreMemoryThanTheBudget)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    AdminServer server;
+    const QString key = server.openSession("nobody");
+    AdminRequest request;
+    request.set_requesttype(ZTS_ADMIN_SERVER_STATUS);
+    request.set_adminkeyvalue(key.toStdString());
+    request.set_additionalbytes(256 << 20);
+    const auto honest = server.logOn(key);
+    const qint64 before = peakMemoryMiB(server.process);
+    const QByteArray piece(1 << 20, 'x');
+    for (int round = 1; round <= 2; ++round) {
+        std::vector<std::unique_ptr<ConsoleClient>> greedy;
+        for (int i = 0; i < 4; ++i) {
+            greedy.push_back(server.connect());
+            ASSERT_TRUE(writeProtobufMessage(request, greedy.back()->socket()));
+        }
+        const auto rejected = [&](int count) {
+            return waitFor([&] { return server.process.log().count("request rejected") == count; });
+        };
+        ASSERT_TRUE(rejected(4 * round - 2));
+        for (int i = 0; i < 255; ++i) {
+            for (const auto& console : greedy) {
+                QSslSocket& socket = console->socket();
+                if (socket.state() == QAbstractSocket::ConnectedState)
+                    socket.write(piece);
+                while (socket.bytesToWrite() + socket.encryptedBytesToWrite() > 0 &&
+                       socket.waitForBytesWritten()) {
+                }
+            }
+        }
+        EXPECT_EQ(resultOf(honest->ask(ZTS_ADMIN_SERVER_STATUS)), kDone);
+        EXPECT_LT(peakMemoryMiB(server.process) - before, 512 + 64) << round;
+        greedy.clear();
+        ASSERT_TRUE(rejected(4 * round));
+        // Their shares come back when their threads have let go.
+        ASSERT_TRUE(waitFor([&] {
+            return RestClient::sendGet(QNetworkRequest(QUrl("http://127.0.0.1:21102/metrics")))
+                .body.contains("tcp_active_connections{namespace=\"zephtor_admin\"} 1");
+        }));
+    }
 }

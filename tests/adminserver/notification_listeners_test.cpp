@@ -179,7 +179,20 @@ TEST(NotificationListeners, KeepNobodyWaitingForASlowService)
                              "'admin.user_clone_group'::regclass") != "0";
     }));
     EXPECT_TRUE(server.connect()->socket().isEncrypted());
+
+    const qint64 before = peakMemoryMiB(server.process);
+    for (int i = 0; i < 200; ++i) {
+        bus.publish("chromebooks.sync", "{}" + QByteArray(1'000'000, ' '));
+        if (i >= 40 && i % 10 == 0) {
+            ASSERT_TRUE(waitFor([&] { return server.process.log().count("Too many notices") >= i - 33; }));
+        }
+    }
+    EXPECT_LT(peakMemoryMiB(server.process) - before, 64 + 64);
     locking.commit();
+    EXPECT_TRUE(waitFor([&] {
+        bus.publish("chromebooks.sync", R"({"removed": [4712]})");
+        return changes.next().value_or("").contains("4712");
+    }));
 }
 
 } // namespace

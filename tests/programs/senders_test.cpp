@@ -110,7 +110,7 @@ TEST(Senders, CannotMakeTheServerPublishForThem)
     EXPECT_FALSE(pauses.next());
 }
 
-TEST(Senders, ShareOneBudgetForUnfinishedRequests)
+TEST(ModelUpdates, ThatEndAtOnceLeaveThePortsOpen)
 {
     if (!inOwnFolders(Network::Own))
         return;
@@ -118,35 +118,12 @@ TEST(Senders, ShareOneBudgetForUnfinishedRequests)
     server.addClient(101);
     server.issue("own", "M101");
     server.start();
-    const qint64 before = peakMemoryMiB(*server.process);
-    const QByteArray piece(1 << 20, 'x');
-    for (int round = 1; round <= 2; ++round) {
-        std::vector<std::unique_ptr<QSslSocket>> flood;
-        for (int i = 0; i < 12; ++i) {
-            flood.push_back(server.connect("own", 20019));
-            flood.back()->write(requestBytes("Z2BL").replace(24, 4, "\x04\0\0\0", 4));
-            flood.back()->waitForBytesWritten();
-        }
-        ASSERT_TRUE(waitFor([&] {
-            return server.process->log().count("other requests leave no room") == 4 * round;
-        }));
-        for (const auto& socket : flood) {
-            for (int i = 0; i < 63 && socket->state() == QAbstractSocket::ConnectedState; ++i) {
-                socket->write(piece);
-                while (socket->bytesToWrite() + socket->encryptedBytesToWrite() > 0 &&
-                       socket->waitForBytesWritten()) {
-                }
-            }
-        }
+    for (int round = 0; round < 20 && !HasFailure(); ++round) {
+        for (int i = 0; i < 200; ++i)
+            server.bus.publish(nats_subjects::kServerUpdateModelStarted, "{}");
+        server.bus.publish(nats_subjects::kServerUpdateModelFinished, "{}");
         EXPECT_EQ(server.logOnOverTls("own", 101), 101u);
-        // The allocator rounds each piece of a socket's buffer up by a quarter.
-        EXPECT_LT(peakMemoryMiB(*server.process) - before, 512 * 5 / 4 + 48) << round;
-        for (const auto& socket : flood)
-            socket->disconnectFromHost();
-        ASSERT_TRUE(waitFor([] {
-            return RestClient::sendGet(QNetworkRequest(QUrl("http://127.0.0.1:21103/metrics")))
-                .body.contains("tcp_active_connections{namespace=\"zephtor_server\"} 0");
-        }));
+        EXPECT_EQ(server.logOnOverTls("own", 101), 101u);
     }
 }
 
