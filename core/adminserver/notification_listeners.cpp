@@ -139,10 +139,9 @@ InventoryNotificationListener::InventoryNotificationListener(
     : QObject(parent)
 {
     if (controller)
-        msg::nats::subscribe(*controller, {{}, {}, nats_subjects::kChromebooksSync}, this,
-                             [](const msg::Message& message) {
-                                 queueNotice(message, chromebooksSynchronized);
-                             });
+        msg::nats::subscribe(
+            *controller, {{}, {}, nats_subjects::kChromebooksSync}, this,
+            [](const msg::Message& message) { queueNotice(message, chromebooksSynchronized); });
 }
 
 void InventoryNotificationListener::chromebooksSynchronized(const msg::Message& message)

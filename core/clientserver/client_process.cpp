@@ -171,7 +171,8 @@ public:
 // Not by way of the main thread, which waits for the database at times. One subscription takes both
 // notices: each has a thread of its own, and an end that overtook its start would leave the ports
 // paused.
-void followModelUpdates(ZTServerApplication& application, msg::nats::MessagingController& controller)
+void followModelUpdates(ZTServerApplication& application,
+                        msg::nats::MessagingController& controller)
 {
     msg::nats::subscribe(
         controller, {{}, {}, "server.*"}, &application,

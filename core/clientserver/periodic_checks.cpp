@@ -17,6 +17,7 @@
 
 #include <QDateTime>
 #include <QElapsedTimer>
+#include <QScopeGuard>
 
 #include <csignal>
 #include <thread>
@@ -201,8 +202,9 @@ bool PeriodicChecks::isWorkDue() const
 
 void PeriodicChecks::exchangeWithDatabase()
 {
-    // Also after a failure: the next attempt comes with the next period, not with the next second.
-    m_nextExchange = QDeadlineTimer(kExchangePeriod);
+    // From its end, so that a slow one doesn't hold the model's lock for good. Also after a
+    // failure: the next attempt comes with the next period, not with the next second.
+    const auto rest = qScopeGuard([this] { m_nextExchange = QDeadlineTimer(kExchangePeriod); });
     checkLogLevelFile();
     runCycle("Admin DB: periodic checks", [](const ZT::DatabaseConnectionPtr& connection) {
         const auto preferences = DB_Preferences::getPreferences(connection, true);

@@ -184,7 +184,8 @@ TEST(NotificationListeners, KeepNobodyWaitingForASlowService)
     for (int i = 0; i < 200; ++i) {
         bus.publish("chromebooks.sync", "{}" + QByteArray(1'000'000, ' '));
         if (i >= 40 && i % 10 == 0) {
-            ASSERT_TRUE(waitFor([&] { return server.process.log().count("Too many notices") >= i - 33; }));
+            ASSERT_TRUE(
+                waitFor([&] { return server.process.log().count("Too many notices") >= i - 33; }));
         }
     }
     EXPECT_LT(peakMemoryMiB(server.process) - before, 64 + 64);

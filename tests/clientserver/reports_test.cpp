@@ -53,14 +53,14 @@ protected:
 
     void report(gpb_client::FilesetStatus status, ucgid_t client = 101)
     {
-        cache.updateFilesetStatus(client, std::move(status));
+        EXPECT_TRUE(cache.updateFilesetStatus(client, std::move(status)));
     }
     void reportAll(std::initializer_list<gpb_client::FilesetStatus> list, ucgid_t client = 101)
     {
         ReportedStatuses statuses;
         for (const auto& status : list)
             statuses[status.fs_revision_id()] = status;
-        cache.replaceFilesetStatuses(client, statuses);
+        EXPECT_TRUE(cache.replaceFilesetStatuses(client, statuses));
     }
 
     // After a cycle: "revision=value" of each row of the client.
@@ -283,6 +283,86 @@ TEST_F(Reports, ATroubleOfTheDatabaseCostsNoReport)
     EXPECT_THROW(sync(), ZT::DatabaseSQLException);
     database.run("DROP FUNCTION fail CASCADE");
     EXPECT_EQ(stored(), "10=4");
+}
+
+TEST_F(Reports, OfOneClientTakeLimitedRoomHoweverManyCyclesFail)
+{
+    sync();
+    auto large = status(10, 4, "scripts { file_id: 1 }");
+    large.mutable_scripts(0)->set_script_path(std::string(1 << 20, 'x'));
+    for (int again = 0; again < 20; ++again)
+        report(large);
+    const auto takenOf = [&](int count) {
+        int taken = 0;
+        while (count-- > 0) {
+            large.set_fs_revision_id(large.fs_revision_id() + 1);
+            taken += cache.updateFilesetStatus(101, large);
+        }
+        return taken;
+    };
+    EXPECT_EQ(takenOf(20), 6);
+    report(large, 102);
+    {
+        ZT::DatabaseTransaction transaction("test", database.connection());
+        const Cycle failing = cache.syncData();
+        EXPECT_EQ(takenOf(1), 0);
+    }
+    EXPECT_EQ(takenOf(1), 0);
+    sync();
+    EXPECT_EQ(takenOf(20), 7);
+
+    ReportedStatuses tooMuch;
+    for (quint32 revision = 1; revision <= 8; ++revision)
+        tooMuch[revision] = large;
+    EXPECT_FALSE(cache.replaceFilesetStatuses(101, tooMuch));
+    reportAll({status(10, 3)});
+    EXPECT_EQ(stored(), "10=3");
+}
+
+TEST_F(Reports, OfUnknownIdsShareTheRoomOfOneClient)
+{
+    sync();
+    const std::function<void(ucgid_t)> floods[] = {
+        [&](ucgid_t id) { (void)cache.updateFilesetStatus(id, status(10, 4)); },
+        [&](ucgid_t id) { (void)cache.replaceFilesetStatuses(id, {}); },
+        [&](ucgid_t id) { cache.updateUserStatus(id, 1, {}); },
+    };
+    for (const auto& flood : floods) {
+        report(status(10, 4), 7);
+        for (ucgid_t id = 1000; id < 100'000; ++id)
+            flood(id);
+        EXPECT_FALSE(cache.updateFilesetStatus(8, status(10, 4)));
+        report(status(10, 4));
+        EXPECT_EQ(stored(), "10=4");
+    }
+}
+
+TEST_F(Reports, GiveNoClientRowsWithoutEnd)
+{
+    database.run(fillText("INSERT INTO admin.user_status (user_id, fileset_revision_id) "
+                          "SELECT 101, generate_series(1, %1)",
+                          kMostStatusesOfClient));
+    report(status(10, 4));
+    report(status(1'000'000, 4));
+    sync();
+    EXPECT_EQ(database.read("SELECT string_agg(fileset_revision_id::text, ' ') FROM "
+                            "admin.user_status WHERE last_status = 4"),
+              "10");
+    reportAll({status(1'000'000, 4)});
+    EXPECT_EQ(stored(), "40=0 1000000=4");
+}
+
+TEST_F(Newcomers, OneMachineWaitsUnderAFewNamesOnly)
+{
+    setPrefs({});
+    for (int name = 0; name < 100; ++name)
+        logOn(device(fillText("Name %1", name), "M9"));
+    logOn(device("Other", "M8"));
+    const QString rows = QString::fromStdString(newRows());
+    EXPECT_EQ(rows.count("Name"), 8);
+    EXPECT_TRUE(rows.contains("Other waits"));
+    logOn(device("Later", "M9"));
+    EXPECT_TRUE(newRows().starts_with("Later waits"));
 }
 
 TEST_F(Newcomers, AreComparedWithTheClients)

@@ -98,3 +98,46 @@ TEST(DeviceEnrolment, ConflictsAndAndroidDevicesGoToTheServices)
     EXPECT_EQ(devices.enterprise_name(), "Works");
     EXPECT_EQ(devices.devices_size(), 3);
 }
+
+TEST(DeviceEnrolment, NewcomersAreComparedWithTheClients)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Fleet fleet;
+    fleet.commitPreference("auto_add_new_desktop_clients", "12");
+    fleet.addClient(103, "boxed", false);
+    fleet.addClient(104, "packed", false);
+    fleet.database.run("UPDATE admin.user SET serial_or_mac = 'S' || id;"
+                       "UPDATE admin.user_clone_group SET serial_or_mac = 'S' || id WHERE id > 100;"
+                       "UPDATE admin.user SET unique_machine_id = NULL WHERE id > 102");
+    fleet.start();
+    const struct {
+        const char* name;
+        const char* machineId;
+        const char* serial;
+        const char* logLine;
+    } newcomers[] = {
+        {"Lab-one", "machine-one", "S1", "different serial number S101, new serial number is S1,"},
+        {"Lab-two", "M2", "S2", "different fingerprint machine-two, new fingerprint is M2,"},
+        {"Renamed", "machine-two", "S3",
+         "machine-two is already in Admin DB, but with different name"},
+        {"Rebuilt", "M4", "S101", "serial S101 is already in Admin DB, but with different name"},
+        {"Lab-boxed", "M5", "S103", "User Lab-boxed is already in Admin DB, discard processing"},
+        {"Lab-packed", "M6", "S6", "different serial S104, new serial is S6,"},
+        {"Unlike", "M7", "S7", "serial S7 will be added to group 12"},
+    };
+    for (const auto& newcomer : newcomers)
+        EXPECT_TRUE(has(fleet.ask(kTls, "booster",
+                                  fillText("Z2BL client_name=%1 fingerprint=%2 serial_number=%3 "
+                                           "root_free_space=1",
+                                           newcomer.name, newcomer.machineId, newcomer.serial)),
+                        "\"last_user_id\": 0"));
+    EXPECT_TRUE(fleet.comesTo("SELECT string_agg(name || '=' || new_user_flag, ' ' ORDER BY name) "
+                              "FROM admin.user WHERE id < 100",
+                              "Lab-one=1 Lab-packed=1 Lab-two=1 Rebuilt=1 Renamed=1 Unlike=0"));
+    for (const auto& newcomer : newcomers)
+        EXPECT_TRUE(fleet.server->log().contains(newcomer.logLine)) << newcomer.logLine;
+    EXPECT_EQ(
+        fleet.database.read("SELECT count(*) FROM admin.user WHERE id > 100 AND new_user_flag = 0"),
+        "4");
+}

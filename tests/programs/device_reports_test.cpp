@@ -1,6 +1,9 @@
 // Devices check in and report, in the whole system.
 
+#include "proto/messages.h"
 #include "support/reporting_fleet.h"
+
+#include "zephtor/zt_gpb/ZTClientMessages.pb.h"
 
 TEST(DeviceReports, BecomeRowsOnEveryRoadAndAtTheEnd)
 {
@@ -127,4 +130,46 @@ TEST(DeviceReports, AReinstallIsDeliveredOnce)
     }
     fleet.ask(kTls, "one", "ZTss ucgId=101 param1=1 param2=77 param3=1 param4=65535");
     EXPECT_TRUE(has(fleet.ask(kTls, "one", tickle), "\"top_fs\": 77"));
+}
+
+TEST(DeviceReports, ThatAreDamagedOrTooLargeGetNoAnswer)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Fleet fleet;
+    fleet.start();
+    const auto payload = [&](const char* name, const QByteArray& bytes) {
+        QFile file(fleet.certificates() + "/" + name);
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(bytes) == bytes.size());
+        return " ucgId=101 payload=@" + file.fileName();
+    };
+    const QString damaged = payload("damaged", "\xff\xff");
+    gpb_client::FilesetStatusList endless;
+    for (quint32 revision = 1; revision < 100'000; ++revision)
+        endless.add_filesetstatus()->set_fs_revision_id(revision);
+    // Valid, with a field that nobody knows.
+    const QString padded =
+        payload("padded", "\x08\x65\x10\x01" + QByteArray("\x78\x01").repeated(40'000));
+    const struct {
+        QStringList road;
+        QString request;
+        const char* why;
+    } cases[] = {
+        {kTls, "ZTtk" + damaged, "Error parsing logon message received from a device"},
+        {kBus, "ZTtk" + damaged, "Error parsing logon message received from a device"},
+        {kTls, "fsV2" + damaged, "could not parse message"},
+        {kBus, "fsV2" + damaged, "could not parse message"},
+        {kBus, "ZTtk param3=9" + payload("empty", ""), "expected 9 bytes, got 0"},
+        {kBus, "ssV2 ucgId=101 param1=9", "less has arrived than was announced"},
+        {kBus, "fsV2 ucgId=101 param1=9", "less has arrived than was announced"},
+        {kTls, "ZTtk" + padded, "Illegal tickle message"},
+        {kTls, "Z2BL" + padded, "Illegal logon message"},
+        {kTls, "fsV2" + payload("endless", serializeToByteArray(endless)), "too many reports wait"},
+    };
+    for (const auto& c : cases)
+        EXPECT_TRUE(fleet.isRefused(c.road, "one", c.request, c.why)) << qPrintable(c.request);
+    for (const QStringList& road : {kTls, kBus})
+        EXPECT_TRUE(has(fleet.ask(road, "one", "ssV2" + damaged), "status record ssV2"));
+    EXPECT_EQ(fleet.server->log().count("error: could not parse message"), 2);
+    EXPECT_TRUE(fleet.comesTo(kStatuses, ""));
 }

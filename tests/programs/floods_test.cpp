@@ -67,7 +67,7 @@ TEST(Senders, ShareOneBudgetOnTheBus)
     const qint64 before = peakMemoryMiB(*server.process);
     for (int round = 1; round <= 2; ++round) {
         // Like a disk that hangs: whoever opens the client's file waits for the end of this lease.
-        QFile file(folder + "/ZT101FR" );
+        QFile file(folder + "/ZT101FR");
         ASSERT_TRUE(file.open(QIODevice::WriteOnly));
         ASSERT_EQ(fcntl(file.handle(), F_SETLEASE, F_WRLCK), 0);
         BusPeer::Inbox inbox = server.bus.inbox();

@@ -3,6 +3,8 @@
 #include "runtime/db/transaction.h"
 #include "support/reporting_fleet.h"
 
+#include <QJsonArray>
+
 #include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
 
 TEST(LastCycle, DoesNotWaitForAModelUpdateOrForEver)
@@ -26,4 +28,27 @@ TEST(LastCycle, DoesNotWaitForAModelUpdateOrForEver)
     fleet.server->signal(SIGTERM);
     EXPECT_EQ(fleet.server->waitForEnd(60000), 0);
     EXPECT_TRUE(fleet.server->log().contains("ends without"));
+}
+
+TEST(LastCycle, IsLeftOutWhileTheModelIsBeingReverted)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Fleet fleet;
+    fleet.start();
+    ASSERT_TRUE(fleet.cyclesUntil([] { return true; }));
+    const char* const kLocks = "GET restrictions/operations/user_operations/";
+    const QJsonObject lock{{"resource", "model_revert"}, {"owner", QJsonObject{{"user_id", 7}}}};
+    fleet.companion->change(kLocks, {{"json", QJsonArray{lock}}});
+    // One read at a time: the second from now brings the lock, and has ended when the third begins.
+    for (int i = 0; i < 3; ++i) {
+        const auto reads = fleet.companion->requests(kLocks).size();
+        fleet.publish(nats_subjects::kRestrictionsOperationStarted, "{}");
+        ASSERT_TRUE(waitFor([&] { return fleet.companion->requests(kLocks).size() > reads; }));
+    }
+    EXPECT_TRUE(has(fleet.ask(kTls, "one", "ssV2 ucgId=101 fs_revision_id=10 status=4"), "ssV2"));
+    fleet.server->signal(SIGTERM);
+    EXPECT_EQ(fleet.server->waitForEnd(), 0);
+    EXPECT_FALSE(fleet.server->log().contains("ends without"));
+    EXPECT_EQ(fleet.database.read(kStatuses), "");
 }

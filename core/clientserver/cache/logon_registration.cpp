@@ -38,9 +38,16 @@ bool ServerDBCache::registerLogon(DB_User& user, const QString& version,
                        user.name);
             return;
         }
-        logMessage(kLogDebug, text, key);
-        const std::lock_guard lock(m_cacheLock);
-        m_collected.newClientNameDB_UserMap.insert_or_assign(key, user);
+        std::unique_lock lock(m_cacheLock);
+        const bool hasRoom = sender.speaksForOthers ||
+                             m_collected.newClientNameDB_UserMap.contains(key) ||
+                             takeRoomForName(user.unique_machine_id);
+        if (hasRoom)
+            m_collected.newClientNameDB_UserMap.insert_or_assign(key, user);
+        lock.unlock();
+        logMessage(kLogDebug,
+                   hasRoom ? text : "User %1 is not queued: its machine waits under other names",
+                   key);
     };
 
     if (client.id == 0) {

@@ -12,6 +12,30 @@ namespace {
 
 constexpr int kDefaultUpgradeErrorThreshold = 10;
 
+constexpr qint64 kMostReportBytes = 8 << 20;
+constexpr qint64 kEntryBytes = 128; // what a map takes for a report besides the report itself
+constexpr ucgid_t kUnknownIds = 0;
+// Each becomes a row. Copies of one machine bring several, and are queued at a later logon.
+constexpr qint64 kMostNamesOfMachine = 8;
+
+qint64 bytesOf(const gpb_client::FilesetStatus* status)
+{
+    return status ? qint64(status->SpaceUsedLong()) + kEntryBytes : 0;
+}
+
+// What a cycle is writing counts as well: it may come back.
+template <typename Map>
+bool addWithin(qint64 limit, Map& collected, const Map& written, const typename Map::key_type& key,
+               qint64 amount)
+{
+    const auto earlier = written.find(key);
+    qint64& taken = collected[key];
+    if (amount > 0 && taken + amount + (earlier == written.end() ? 0 : earlier->second) > limit)
+        return false;
+    taken += amount;
+    return true;
+}
+
 // Keeps the snapshot that `map` lies in alive.
 template <typename Owner, typename Map>
 std::shared_ptr<const typename Map::mapped_type> entryOf(const std::shared_ptr<Owner>& snapshot,
@@ -131,24 +155,53 @@ bool ServerDBCache::addNewClient(const DB_User& user)
     return m_collected.newClientNameDB_UserMap.try_emplace(user.name, user).second;
 }
 
+bool ServerDBCache::takeRoom(ucgid_t client, qint64 bytes)
+{
+    return addWithin(kMostReportBytes, m_collected.reportBytes, m_written.reportBytes, client,
+                     bytes);
+}
+
+bool ServerDBCache::takeRoomForName(const QString& machineId)
+{
+    return addWithin(kMostNamesOfMachine, m_collected.newcomerNames, m_written.newcomerNames,
+                     machineId, 1);
+}
+
 void ServerDBCache::updateUserStatus(ucgid_t id, qint32 modelNumber, const QHostAddress& address)
 {
     const ClientCheckIn checkIn{id, quint32(modelNumber), address.toIPv4Address()};
+    const bool isKnown = isKnownClient(id); // an imaging client may name any id
     const std::lock_guard lock(m_cacheLock);
-    m_collected.userStatusMap.insert_or_assign(id, checkIn);
+    if (isKnown || m_collected.userStatusMap.contains(id) || takeRoom(kUnknownIds, kEntryBytes))
+        m_collected.userStatusMap.insert_or_assign(id, checkIn);
 }
 
-void ServerDBCache::updateFilesetStatus(ucgid_t id, gpb_client::FilesetStatus status)
+bool ServerDBCache::updateFilesetStatus(ucgid_t id, gpb_client::FilesetStatus status)
 {
+    const bool isKnown = isKnownClient(id);
+    const qint64 bytes = bytesOf(&status);
     const std::lock_guard lock(m_cacheLock);
+    const qint64 freed = bytesOf(m_collected.statuses.find(id, status.fs_revision_id()));
+    if (!takeRoom(isKnown ? id : kUnknownIds, bytes - freed))
+        return false;
     m_collected.statuses.updateFilesetStatus(id, std::move(status));
+    return true;
 }
 
-void ServerDBCache::replaceFilesetStatuses(ucgid_t id, ReportedStatuses statuses)
+bool ServerDBCache::replaceFilesetStatuses(ucgid_t id, ReportedStatuses statuses)
 {
+    const bool isKnown = isKnownClient(id);
+    qint64 bytes = kEntryBytes;
+    for (const auto& [revision, status] : statuses)
+        bytes += bytesOf(&status);
     ReportedStatuses earlier; // freed after the lock
     const std::lock_guard lock(m_cacheLock);
+    if (isKnown ? bytes > kMostReportBytes : !takeRoom(kUnknownIds, bytes))
+        return false;
+    if (isKnown)
+        m_collected.reportBytes[id] = bytes; // all else of the client goes
     earlier = m_collected.statuses.replaceFilesetStatuses(id, std::move(statuses));
+    return true;
 }
 
 void ServerDBCache::clearNeedsInventoryClient(ucgid_t id)

@@ -62,11 +62,13 @@ public:
     // The client has been told its current name. Versions before 13.2.0 don't take it over.
     void queuePriorNameClear(ucgid_t id);
 
-    // Reports: each takes the place of the one before, and the next cycle writes the last.
+    // Reports: each takes the place of the one before, and the next cycle writes the last. What
+    // waits of one client may take 8 MiB, and as much that of all unknown ids together. A report
+    // beyond that isn't kept, and gives false.
 
     void updateUserStatus(ucgid_t id, qint32 modelNumber, const QHostAddress& address);
-    void updateFilesetStatus(ucgid_t id, gpb_client::FilesetStatus status);
-    void replaceFilesetStatuses(ucgid_t id, ReportedStatuses statuses);
+    [[nodiscard]] bool updateFilesetStatus(ucgid_t id, gpb_client::FilesetStatus status);
+    [[nodiscard]] bool replaceFilesetStatuses(ucgid_t id, ReportedStatuses statuses);
 
     UpgradeBatches& upgradeBatches() { return m_upgradeBatches; }
     EmmDevices& emmDevices() { return m_emmDevices; }
@@ -130,6 +132,9 @@ private:
         std::unordered_map<ucgid_t, QString> firstMachineIds; // of clients that were added by hand
         std::unordered_map<ucgid_t, ClientCheckIn> userStatusMap;
         StatusReports statuses;
+        // Both may count too much after a failed cycle, never too little.
+        std::unordered_map<ucgid_t, qint64> reportBytes;   // by client; all unknown ids under 0
+        std::unordered_map<QString, qint64> newcomerNames; // how many, by machine id
 
         void addOlder(Collected&& older);
     };
@@ -138,6 +143,10 @@ private:
         gpb_server::DjangoServerData inventory;
         gpb_server::DjangoServerData mdm;
     };
+
+    // Both under `m_cacheLock`.
+    bool takeRoom(ucgid_t client, qint64 bytes);
+    bool takeRoomForName(const QString& machineId);
 
     bool readModelData(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle);
     void takeCollected(Cycle& cycle);

@@ -74,6 +74,17 @@ private:
 
 } // namespace
 
+const gpb_client::FilesetStatus* StatusReports::find(ucgid_t client, quint32 revision) const
+{
+    for (const auto* map : {&fullStatusMap, &singleFilesetStatusMap}) {
+        if (const auto statuses = map->find(client); statuses != map->end()) {
+            const auto status = statuses->second.find(revision);
+            return status == statuses->second.end() ? nullptr : &status->second;
+        }
+    }
+    return nullptr;
+}
+
 void StatusReports::updateFilesetStatus(ucgid_t client, gpb_client::FilesetStatus status)
 {
     const auto full = fullStatusMap.find(client);
@@ -118,11 +129,24 @@ bool isStorable(const gpb_client::FilesetStatus& status)
            });
 }
 
-void mergeFilesetStatuses(StatusRecords& records, const ReportedStatuses& reported, bool isFull)
+bool mergeFilesetStatuses(StatusRecords& records, const ReportedStatuses& reported, bool isFull)
 {
+    qsizetype room = kMostStatusesOfClient - std::ssize(records);
+    for (auto& [revision, record] : records) {
+        if (isFull && !reported.contains(revision) && !record.isOsUpdate &&
+            !isAmong(kKeptWhenUnlisted, record.status)) {
+            record.action = StatusRecord::Delete;
+            ++room;
+        }
+    }
+    bool isComplete = true;
     for (const auto& [revision, report] : reported) {
         if (!isStorable(report))
             continue;
+        if (!records.contains(revision) && room-- <= 0) {
+            isComplete = false;
+            continue;
+        }
         StatusRecord& record = records[revision];
         if (report.status() != kWeakStatus || !isAmong(kStrongerStatuses, record.status))
             record.status = report.status();
@@ -132,13 +156,7 @@ void mergeFilesetStatuses(StatusRecords& records, const ReportedStatuses& report
         record.report = &report;
         record.action = StatusRecord::Write;
     }
-    if (!isFull)
-        return;
-    for (auto& [revision, record] : records) {
-        if (!reported.contains(revision) && !record.isOsUpdate &&
-            !isAmong(kKeptWhenUnlisted, record.status))
-            record.action = StatusRecord::Delete;
-    }
+    return isComplete;
 }
 
 void markDependencyStatuses(StatusRecords& records, const FilesetDependencyMap& dependencies)

@@ -16,6 +16,7 @@ struct StatusReports {
     std::unordered_map<ucgid_t, ReportedStatuses> fullStatusMap; // all that the client holds
     std::unordered_map<ucgid_t, ReportedStatuses> singleFilesetStatusMap;
 
+    const gpb_client::FilesetStatus* find(ucgid_t client, quint32 revision) const; // may be null
     void updateFilesetStatus(ucgid_t client, gpb_client::FilesetStatus status);
     // Gives the client's earlier reports back, for the caller to free where it suits.
     ReportedStatuses replaceFilesetStatuses(ucgid_t client, ReportedStatuses statuses);
@@ -40,13 +41,17 @@ struct StatusRecord {
 };
 using StatusRecords = std::unordered_map<quint32, StatusRecord>; // of one client, by revision
 
+// Each report of a client has all its rows read.
+constexpr qsizetype kMostStatusesOfClient = 20'000;
+
 // Whether all its numbers fit their columns.
 bool isStorable(const gpb_client::FilesetStatus& status);
 
 // The records point into `reported` afterwards. A status that isn't storable leaves its record as
 // it is. A full report marks for deletion what it doesn't list, except what the client can't know
-// of.
-void mergeFilesetStatuses(StatusRecords& records, const ReportedStatuses& reported, bool isFull);
+// of. False when revisions were left out, because the client has `kMostStatusesOfClient` already.
+[[nodiscard]] bool mergeFilesetStatuses(StatusRecords& records, const ReportedStatuses& reported,
+                                        bool isFull);
 
 // A fileset whose dependency has failed counts as failed itself, unless it is busy or has a failure
 // of its own; afterwards it is again what the client has said.

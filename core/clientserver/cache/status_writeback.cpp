@@ -116,7 +116,10 @@ void writeFilesetStatuses(const ZT::DatabaseConnectionPtr& connection, const Sta
         for (const ucgid_t client : clients) {
             const Report report = reportOf(reports, client);
             StatusRecords records = recordsOf(stored[client]);
-            mergeFilesetStatuses(records, report.statuses, report.isFull);
+            static LogThrottle throttle;
+            if (!mergeFilesetStatuses(records, report.statuses, report.isFull))
+                throttle.log(kLogFatal, "Client %1 has %2 fileset statuses: no more are written",
+                             client, kMostStatusesOfClient);
             markDependencyStatuses(records, model.dependencies);
             syncToDB(client, records, model.macOsUpdates, batch);
         }

@@ -69,6 +69,12 @@ void ServerDBCache::Collected::addOlder(Collected&& older)
     priorNameClearSet.merge(older.priorNameClearSet);
     firstMachineIds.merge(older.firstMachineIds);
     userStatusMap.merge(older.userStatusMap);
+    for (const auto& [machineId, count] : older.newcomerNames)
+        newcomerNames[machineId] += count;
+    for (const auto& [client, bytes] : older.reportBytes) {
+        if (client == 0 || !statuses.fullStatusMap.contains(client))
+            reportBytes[client] += bytes;
+    }
     statuses.addOlder(std::move(older.statuses));
 }
 

@@ -9,11 +9,14 @@
 
 namespace {
 
+// A few short texts, which are kept until the next cycle or longer.
+constexpr quint32 kLargestLogon = 64 << 10;
+
 // `kind` completes the log line. False when the device hasn't sent what it has announced.
 bool readLogin(const BoosterRequest& request, RequestChannel& channel, const char* kind,
                gpb_client::Login& login)
 {
-    const QByteArray payload = channel.read(request.param3);
+    const QByteArray payload = channel.read(std::min(request.param3, kLargestLogon));
     if (payload.size() != request.param3) {
         logMessage(kLogFatal, "Illegal %1 message received from %2, expected %3 bytes, got %4",
                    kind, request.param4, request.param3, payload.size());

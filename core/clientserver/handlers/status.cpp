@@ -57,8 +57,16 @@ const char* readReport(const BoosterRequest& request, RequestChannel& channel, Q
     return payload.size() == request.param1 ? nullptr : "less has arrived than was announced";
 }
 
-// Of a known client. Gives what is to go along with the answer.
-PendingReinstalls takeOldStatus(const BoosterRequest& request, const RequestChannel& channel)
+// Without an answer, so that the device doesn't take the report for delivered.
+bool refuseForLackOfRoom(ucgid_t id)
+{
+    throttle.log(kLogFatal, "Status of client %1 refused: too many reports wait to be written", id);
+    return false;
+}
+
+// Of a known client. `reinstalls` gets what is to go along with the answer.
+bool takeOldStatus(const BoosterRequest& request, const RequestChannel& channel,
+                   PendingReinstalls& reinstalls)
 {
     ServerDBCache& cache = ServerDBCache::instance();
     const ucgid_t id = request.ucgId;
@@ -72,12 +80,12 @@ PendingReinstalls takeOldStatus(const BoosterRequest& request, const RequestChan
         status.set_status(qint32(kind));
         status.set_percentage(qint32(value));
         status.set_version(extra);
-        cache.updateFilesetStatus(id, std::move(status));
+        return cache.updateFilesetStatus(id, std::move(status));
     } else if (kind == kKindOfClient && value != 0) {
         cache.updateUserStatus(id, qint32(value), channel.peerAddress());
-        return readReinstallList(id);
+        reinstalls = readReinstallList(id);
     }
-    return {};
+    return true;
 }
 
 // The web application revokes the client's certificate for this.
@@ -114,7 +122,8 @@ bool ZTServerHandleOldStatus(const BoosterRequest& request, RequestChannel& chan
     PendingReinstalls reinstalls;
     if (client) {
         checkRequestUcgIdMatchesSignature(channel.sender(), id);
-        reinstalls = takeOldStatus(request, channel);
+        if (!takeOldStatus(request, channel, reinstalls))
+            return refuseForLackOfRoom(id);
         answer.client = request.ucgId;
         answer.standing = client->status != 0 ? Standing::Stop : Standing::CarryOn;
         answer.reinstallFile = reinstalls.file;
@@ -179,7 +188,8 @@ bool ZTServerHandleFilesetStatus(const BoosterRequest& request, RequestChannel& 
     } else {
         if (status.fs_revision_id() == kWipeRevision && status.status() == kWipeStatus)
             takeWipeReport(sender, id);
-        cache.updateFilesetStatus(id, std::move(status));
+        if (!cache.updateFilesetStatus(id, std::move(status)))
+            return refuseForLackOfRoom(id);
     }
     countStatusPackets(1);
     return writeAnswer(request, channel, answer);
@@ -209,7 +219,8 @@ bool ZTServerHandleFullStatus(const BoosterRequest& request, RequestChannel& cha
             const quint32 revision = status.fs_revision_id();
             statuses.insert_or_assign(revision, std::move(status));
         }
-        cache.replaceFilesetStatuses(id, std::move(statuses));
+        if (!cache.replaceFilesetStatuses(id, std::move(statuses)))
+            return refuseForLackOfRoom(id);
         countStatusPackets(list.filesetstatus_size());
     }
     return writeAnswer(request, channel, {});

@@ -11,6 +11,8 @@
 namespace {
 
 constexpr int kDefaultUpgradeBatchSize = 10;
+// Four fields. Unknown ones, parsed, can take twenty times their size.
+constexpr quint32 kLargestTickle = 64 << 10;
 
 // As the log has always named the handler.
 QString handlerName(const RequestChannel& channel)
@@ -22,7 +24,7 @@ QString handlerName(const RequestChannel& channel)
 bool readTickle(const BoosterRequest& request, RequestChannel& channel, gpb_client::Tickle& tickle)
 {
     static LogThrottle throttle;
-    const QByteArray payload = channel.read(request.param3);
+    const QByteArray payload = channel.read(std::min(request.param3, kLargestTickle));
     if (payload.size() != request.param3) {
         throttle.log(kLogFatal,
                      "[%1] Illegal tickle message received from userID %2, expected %3 bytes, got "
