@@ -20,9 +20,9 @@
 #include "messaging/nats_rotate_log.h"
 #include "messaging/server_message_security.h"
 #include "rest/clients.h"
+#include "rest/device_revocations.h"
 #include "rest/django_service.h"
 #include "rest/inventory_client.h"
-#include "rest/revocation_refresh.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/host/file_watcher.h"
 #include "runtime/host/files.h"
@@ -44,7 +44,6 @@ namespace {
 
 constexpr int kStartFailed = 10;
 constexpr int kQuitExitCode = 100;
-constexpr int kLongestWaitForListsMs = 10'000;
 
 struct ListenerSettings {
     uint connections;
@@ -63,49 +62,6 @@ ListenerSettings readListenerSettings()
     logMessage(kLogInfo, "reading settings: socket count %1", connections);
     return {connections, settings->value("ioThreadCount", 1).toUInt(),
             settings->value("dedicatedHighPriorityIoThreadCount", 1).toUInt()};
-}
-
-// Whose certificates devices present, and which of them have been revoked.
-RevocationRefresh& judgeDevices(ZTServerApplication& application,
-                                msg::nats::MessagingController& controller)
-{
-    installCrlDownload();
-    auto* const revocations = new RevocationRefresh(std::chrono::seconds(30), &application);
-    new FileWatcher(&application, caForClientsCertificatePath(), [revocations] {
-        constexpr char kName[] = "updateCAForClientsCertificate";
-        bool exists = false;
-        const QByteArray pem = readFileContents(caForClientsCertificatePath(), &exists);
-        const QList<QSslCertificate> list = QSslCertificate::fromData(pem);
-        if (!exists) {
-            logMessage(kLogFatal, "[%1] Can't open ca for clients certificate file", kName);
-        } else if (list.isEmpty()) {
-            logMessage(kLogFatal, "[%1] ca for clients certificate is invalid", kName);
-        } else {
-            QStringList names;
-            for (const QSslCertificate& certificate : list)
-                names.append(certificate.subjectInfo(QSslCertificate::CommonName).join(", "));
-            logMessage(kLogInfo, "Updated CA for clients certificate (%1)", names.join(" - "));
-            revocations->setCaForClients(list);
-        }
-    });
-    msg::nats::subscribe(
-        controller, {{}, {}, nats_subjects::kCrlChanged}, revocations,
-        [revocations](const msg::Message&) { revocations->refresh(); }, Qt::DirectConnection);
-    // Notices got lost while there was no connection.
-    QObject::connect(&controller, &msg::nats::MessagingController::connected, revocations,
-                     &RevocationRefresh::refresh, Qt::DirectConnection);
-    return *revocations;
-}
-
-// So that a revoked device finds the door closed from the first moment on. Where the lists don't
-// come, the server serves without them and goes on trying.
-void waitForRevocationLists(RevocationRefresh& revocations)
-{
-    QEventLoop loop;
-    QObject::connect(&revocations, &RevocationRefresh::finished, &loop, &QEventLoop::quit);
-    QTimer::singleShot(kLongestWaitForListsMs, &loop, &QEventLoop::quit);
-    if (!caForClients().isEmpty() && !hasRevocationLists())
-        loop.exec();
 }
 
 // Until the inventory service has described its data: nothing can be judged without. A value is the

@@ -83,10 +83,15 @@ void WholeSystem::stopMessageBus()
 }
 
 ServerProcess::ServerProcess(const QString& option)
-    : m_log(logFolderPath() + (option == "-a" ? "/ztxadmin.log" : "/ztxserver.log"))
+    : ServerProcess("ztxserver", {option}, option == "-a" ? "ztxadmin.log" : "ztxserver.log")
+{}
+
+ServerProcess::ServerProcess(const QString& program, const QStringList& arguments,
+                             const QString& logName)
+    : m_log(logFolderPath() + "/" + logName)
 {
     m_process.setProcessChannelMode(QProcess::ForwardedChannels);
-    m_process.start(buildPath("bin/ztxserver"), {option});
+    m_process.start(buildPath("bin/" + program), arguments);
     m_process.waitForStarted();
 }
 

@@ -42,10 +42,11 @@ private:
     QProcess m_messageBus;
 };
 
-// `ztxserver` with one option, and its log.
+// `ztxserver` with one option, or another program, and its log.
 class ServerProcess {
 public:
     explicit ServerProcess(const QString& option);
+    ServerProcess(const QString& program, const QStringList& arguments, const QString& logName);
     ~ServerProcess();
 
     QByteArray log() const;

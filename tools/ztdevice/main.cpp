@@ -38,6 +38,9 @@ Ends with 0 when every request was answered.
   ztdevice probe HOST:PORT...
 get the device its certificate, and find the servers that answer; each has its own --help.
 
+  ztdevice --nats localhost:20022 --identity peer/device revisions REVISION:VERSION...
+asks the fileset service for the addresses of revisions in the object storage.
+
   ztdevice inventory
 needs no server: it prints what a device's agent finds out about this machine.)";
 
@@ -113,6 +116,10 @@ int main(int argc, char** argv)
         const int timeoutMs = parser.value("timeout").toInt() * 1000;
         const auto road = parser.isSet("tls") ? tlsRoad(host, port, identity, timeoutMs)
                                               : natsRoad(host, port, identity, proof, timeoutMs);
+        if (parser.positionalArguments().first() == "revisions") {
+            print(road->askForRevisions(parser.positionalArguments().mid(1)));
+            return 0;
+        }
         for (const QStringList& words : splitRequests(parser.positionalArguments())) {
             try {
                 DeviceRequest request = makeRequest(words);

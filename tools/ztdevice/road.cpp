@@ -2,8 +2,10 @@
 
 #include "messaging/device_message_security.h"
 #include "messaging/messaging_controller.h"
+#include "proto/messages.h"
 #include "runtime/host/files.h"
 #include "runtime/names/nats_subjects.h"
+#include "runtime/text.h"
 #include "transport/crypto/keys.h"
 #include "transport/socket_man.h"
 #include "transport/trust/certificates.h"
@@ -13,6 +15,7 @@
 #include <QFileInfo>
 #include <QThread>
 
+#include "zephtor/zt_gpb/HttpsFilesets.pb.h"
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
 namespace {
@@ -143,6 +146,38 @@ public:
         QBuffer answer(&reply.data);
         answer.open(QIODevice::ReadOnly);
         return readAnswer(request, answer, kDontWait);
+    }
+
+    QString askForRevisions(const QStringList& revisions) override
+    {
+        gpb_https_filesets::RevisionMetadataRequest request;
+        for (const QString& revision : revisions) {
+            auto* const item = request.add_items();
+            item->set_revision_id(revision.section(':', 0, 0).toUInt());
+            item->set_version(revision.section(':', 1).toUInt());
+        }
+        const msg::Message reply =
+            m_controller.request({nats_subjects::kClientServerHttpsFilesetsMetadata,
+                                  serializeToByteArray(request),
+                                  nullptr,
+                                  {}},
+                                 m_timeoutMs);
+        gpb_https_filesets::RevisionMetadataList answer;
+        if (!readProtobufFromByteArray(answer, reply.data))
+            throw std::runtime_error("the answer can't be read");
+        QStringList lines;
+        for (const auto& item : answer.items()) {
+            lines += fillText("revision %1 version %2: %3", item.revision_id(),
+                              item.fileset_version(), Status_Name(item.status()));
+            if (!item.fileset_container_url().empty())
+                lines += fillText("container %1", item.fileset_container_url());
+            if (!item.index_url().empty())
+                lines += fillText("index %1", item.index_url());
+            for (const auto& [suffix, url] :
+                 std::map(item.data_url().begin(), item.data_url().end()))
+                lines += fillText("data%1 %2", suffix, url);
+        }
+        return lines.join('\n');
     }
 
 private:

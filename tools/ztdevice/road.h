@@ -22,6 +22,11 @@ public:
     virtual ~Road() = default;
     // The answer as text. Throws std::exception when there is none.
     virtual QString ask(const DeviceRequest& request) = 0;
+    // Where revisions lie in the object storage. Each word is "REVISION:VERSION".
+    virtual QString askForRevisions(const QStringList&)
+    {
+        throw std::runtime_error("the fileset service is asked over the message bus");
+    }
 };
 
 // `timeoutMs` bounds the wait for each answer.

@@ -1,0 +1,210 @@
+#include "ztxfilesets/application_controller.h"
+
+#include "runtime/log.h"
+#include "runtime/metrics.h"
+#include "runtime/names/nats_subjects.h"
+#include "runtime/quit_flag.h"
+#include "zephtor/zt_gpb/ZTServerMessages.pb.h"
+#include "ztxfilesets/client_requests.h"
+#include "ztxfilesets/sync_manager.h"
+
+#include <QTimer>
+
+namespace {
+
+using Status = SyncProgressStatus;
+
+constexpr int kMostAttempts = 3;
+
+void startMetrics()
+try {
+    startMetricsExposer("127.0.0.1:21113", "zephtor_http_filesets");
+} catch (const std::exception& error) {
+    logMessage(kLogWarn, "Monitoring initialization failed: %1", error.what());
+}
+
+} // namespace
+
+ApplicationController::ApplicationController(msg::nats::MessagingController& bus,
+                                             SyncManager& syncManager, QObject* parent,
+                                             const ControllerPeriods& periods)
+    : QObject(parent), m_bus(bus), m_syncManager(syncManager), m_periods(periods), m_record(bus)
+{
+    startMetrics();
+    // These three reach us through the event loop, and so after the revisions are loaded.
+    connect(&bus, &msg::nats::MessagingController::connected, this,
+            &ApplicationController::catchUpWithBus, Qt::QueuedConnection);
+    msg::nats::subscribe(bus, {{}, {}, nats_subjects::kServerUpdateModelFinishedFilesetsBuild},
+                         this, [this](const msg::Message&) { syncFilesets(); });
+    auto* const timer = new QTimer(this);
+    timer->callOnTimeout(this, &ApplicationController::retryFailedSyncAfterTickle);
+    timer->start(periods.retryCheck);
+
+    msg::nats::loadNatsConfiguration(bus, "Zephtor_Cloud_Fileset");
+    msg::nats::followCertificateFiles(bus);
+    loadRevisions();
+    startClientRequestHandler(); // not before: it would call every revision unknown
+    catchUpWithBus();
+}
+
+ApplicationController::~ApplicationController()
+{
+    m_requestThread.quit();
+    m_requestThread.wait();
+    if (m_syncThread)
+        recordEndOfSync();
+    try {
+        // Anything but Idle is work for the next start; so is a request that is still waiting.
+        m_record.writeWhatWasHeldBack(__func__);
+        if (SyncProgress::fromJson(m_record.read().value).status == Status::Idle)
+            m_record.write({m_runAgain ? Status::Running : Status::Stopped, 0}, __func__);
+    } catch (const std::exception&) {
+        // Without the bus the record stays as it is.
+    }
+}
+
+void ApplicationController::loadRevisions()
+try {
+    m_syncManager.loadRevisions();
+} catch (const std::exception& error) {
+    if (isQuitRequested())
+        return;
+    logMessage(kLogFatal,
+               "Failed to load initial revisions state, this is very likely a problem with S3 "
+               "credentials: %1",
+               error.what());
+    m_record.write({Status::Failed, 1}, "loadRevisions");
+    // An attempt in this very moment would fail the same way: it is left to the timer.
+    m_isInitialized = m_bus.isConnected();
+}
+
+void ApplicationController::startClientRequestHandler()
+{
+    auto* const handler =
+        new ClientRequestHandlerThread(m_bus, m_syncManager, m_periods.databaseRetry);
+    m_requestThread.setObjectName(QStringLiteral("Client Req Handler Thread"));
+    handler->moveToThread(&m_requestThread);
+    connect(&m_requestThread, &QThread::started, handler, &ClientRequestHandlerThread::start);
+    connect(&m_requestThread, &QThread::finished, handler, &QObject::deleteLater);
+    m_requestThread.start();
+    logMessage(kLogDebug, "starting client request handler.");
+}
+
+void ApplicationController::catchUpWithBus()
+{
+    if (!m_bus.isConnected())
+        return;
+    m_record.writeWhatWasHeldBack("initializeSyncProgress");
+    if (!m_isInitialized)
+        initializeSyncProgress();
+}
+
+void ApplicationController::initializeSyncProgress()
+{
+    SyncProgress progress;
+    try {
+        progress = SyncProgress::fromJson(m_record.read().value);
+    } catch (const std::out_of_range&) {
+        // The very first start.
+    } catch (const std::exception& error) {
+        return logMessage(kLogFatal,
+                          "ApplicationController failed to initialized SyncProgress: %1.",
+                          error.what());
+    }
+    m_isInitialized = true;
+    if (progress.status == Status::Running || progress.status == Status::Interrupted)
+        runWithRetry(Status::Interrupted, progress.retryCount);
+    else if (progress.status == Status::Failed)
+        runWithRetry(Status::Failed, progress.retryCount);
+    else
+        m_record.write({}, __func__);
+}
+
+void ApplicationController::syncFilesets()
+{
+    if (m_syncThread) {
+        m_runAgain = true;
+        return logMessage(kLogWarn, "Sync is already running, will run again after it finishes.");
+    }
+    SyncProgress progress;
+    try {
+        progress = SyncProgress::fromJson(m_record.read().value);
+    } catch (const std::exception& error) {
+        logMessage(kLogFatal, "Failed in syncFilesets: %1", error.what());
+    }
+    if (progress.hasFailed() && progress.retryCount >= kMostAttempts)
+        return logMessage(kLogFatal, "Fileset Sync processor failed/crashed maximum number of "
+                                     "times; will not retry");
+    // No sync of ours runs: one that the record tells of was cut off.
+    runWithRetry(progress.status == Status::Running ? Status::Interrupted : progress.status,
+                 progress.retryCount);
+}
+
+void ApplicationController::retryFailedSyncAfterTickle()
+try {
+    catchUpWithBus();
+    if (m_syncThread)
+        return;
+    const msg::KeyValueEntry entry = m_record.read();
+    const SyncProgress progress = SyncProgress::fromJson(entry.value);
+    if (!progress.hasFailed() || !entry.created.isValid() ||
+        entry.created.msecsTo(QDateTime::currentDateTimeUtc()) < m_periods.restAfterFailure.count())
+        return;
+    logMessage(kLogFatal, "The last status was %1, resetting the counter in order to retry",
+               entry.value);
+    runWithRetry(progress.status, 0);
+    emit syncRetryTriggered();
+} catch (const std::exception& error) {
+    logMessage(kLogFatal, "%1 failed to read kvStore value: %2", "retryFailedSyncAfterTickle",
+               error.what());
+}
+
+// The one way to start a sync.
+void ApplicationController::runWithRetry(Status status, int retryCount)
+{
+    if (m_syncThread)
+        return;
+    m_isInitialized = true;
+    if (retryCount >= kMostAttempts)
+        return m_record.write({status, retryCount}, __func__);
+    m_attempt = retryCount + 1;
+    m_record.write({Status::Running, m_attempt}, __func__);
+    m_hasSucceeded = false;
+    m_syncThread.reset(QThread::create([this] {
+        try {
+            m_syncManager.run();
+            m_hasSucceeded = true;
+        } catch (const std::exception& error) {
+            if (isQuitRequested())
+                logMessage(kLogInfo, "The sync is cut off, and goes on at the next start.");
+            else
+                logMessage(kLogFatal, "Failed in runWithRetry: %1", error.what());
+        }
+    }));
+    m_syncThread->setObjectName(QStringLiteral("sync"));
+    connect(m_syncThread.get(), &QThread::finished, this, &ApplicationController::onSyncFinished);
+    m_syncThread->start();
+}
+
+void ApplicationController::recordEndOfSync()
+{
+    m_syncThread->wait();
+    m_syncThread.reset();
+    const bool hasSucceeded = m_hasSucceeded;
+    if (!hasSucceeded && isQuitRequested())
+        return; // the record goes on saying Running
+    m_record.write(hasSucceeded ? SyncProgress() : SyncProgress{Status::Failed, m_attempt},
+                   "runWithRetry");
+    m_bus.publish({nats_subjects::kServerHttpsFilesetsFinished,
+                   hasSucceeded ? R"({"status": "0"})" : R"({"status": "-1"})", nullptr});
+}
+
+void ApplicationController::onSyncFinished()
+{
+    recordEndOfSync();
+    if (!m_runAgain || isQuitRequested())
+        return;
+    logMessage(kLogWarn, "Sync was requested again during previous run, starting another sync.");
+    m_runAgain = false;
+    runWithRetry(Status::Idle, 0);
+}

@@ -1,0 +1,56 @@
+// Decides when the store is mirrored: after each model update, at the start when the last sync was
+// cut off or failed, and from time to time while it keeps failing. One sync runs at a time, on a
+// thread of its own; all else here happens on the main thread.
+#pragma once
+
+#include "messaging/messaging_controller.h"
+#include "ztxfilesets/sync_progress.h"
+
+#include <QThread>
+
+#include <chrono>
+
+class SyncManager;
+
+struct ControllerPeriods {
+    std::chrono::milliseconds retryCheck = std::chrono::minutes(5);
+    std::chrono::milliseconds restAfterFailure = std::chrono::minutes(10);
+    std::chrono::milliseconds databaseRetry = std::chrono::seconds(5);
+};
+
+class ApplicationController : public QObject {
+    Q_OBJECT
+public:
+    // Connects the bus, and waits for the first listing of the bucket.
+    ApplicationController(msg::nats::MessagingController& bus, SyncManager& syncManager,
+                          QObject* parent, const ControllerPeriods& periods = {});
+    // Waits for a sync that runs: set the quit flag to cut it short.
+    ~ApplicationController() override;
+
+signals:
+    void syncRetryTriggered();
+
+private:
+    void loadRevisions();
+    void startClientRequestHandler();
+    void catchUpWithBus();
+    void initializeSyncProgress();
+    void syncFilesets();
+    void retryFailedSyncAfterTickle();
+
+    void runWithRetry(SyncProgressStatus status, int retryCount);
+    void recordEndOfSync();
+    void onSyncFinished();
+
+    msg::nats::MessagingController& m_bus;
+    SyncManager& m_syncManager;
+    const ControllerPeriods m_periods;
+    SyncProgressRecord m_record;
+    bool m_isInitialized = false; // what an earlier process left in the record has been dealt with
+    QThread m_requestThread;
+
+    std::unique_ptr<QThread> m_syncThread; // null between syncs
+    int m_attempt = 0;                     // of the sync that runs, from 1
+    std::atomic<bool> m_hasSucceeded = false;
+    bool m_runAgain = false;
+};

@@ -1,0 +1,93 @@
+// ztxfilesets mirrors the fileset store into object storage, and tells devices where to find it.
+
+#include "ztxfilesets/application_controller.h"
+#include "ztxfilesets/sync_manager.h"
+
+#include "messaging/feature_flags.h"
+#include "runtime/db/database_mgr.h"
+#include "runtime/log.h"
+#include "runtime/paths.h"
+#include "runtime/process/crash_handler.h"
+#include "runtime/process/dot_env.h"
+#include "runtime/process/process_guard.h"
+#include "runtime/quit_flag.h"
+#include "startup/process_startup.h"
+
+#include <QCoreApplication>
+#include <QSocketNotifier>
+
+#include <csignal>
+#include <fcntl.h>
+#include <unistd.h>
+
+namespace {
+
+int signalPipe[2] = {-1, -1};
+
+void onTerminationSignal(int number)
+{
+    const int savedErrno = errno;
+    requestQuit();
+    const char byte = char(number);
+    [[maybe_unused]] const auto written = write(signalPipe[1], &byte, 1);
+    errno = savedErrno;
+}
+
+void installTerminationHandlers(QCoreApplication& application)
+{
+    if (pipe2(signalPipe, O_CLOEXEC | O_NONBLOCK) != 0)
+        throw std::system_error(errno, std::generic_category(), "Cannot make a pipe");
+    auto* const notifier = new QSocketNotifier(signalPipe[0], QSocketNotifier::Read, &application);
+    QObject::connect(notifier, &QSocketNotifier::activated, &application, [] {
+        if (char number = 0; read(signalPipe[0], &number, 1) == 1) {
+            logMessage(kLogInfo, "Received signal (%1): triggering process termination.",
+                       int(number));
+            QCoreApplication::quit();
+        }
+    });
+    installSignalHandler(SIGINT, onTerminationSignal);
+    installSignalHandler(SIGTERM, onTerminationSignal);
+}
+
+int run(QCoreApplication& application)
+{
+    if (!initServerPaths(defaultServerBasePath()))
+        throw std::runtime_error("Cannot correctly determine configuration paths");
+    loadDotEnv(true, serverPaths().dotEnvFile.toUtf8());
+    setupLogging(serverPaths().filesetsLog, kLogInfo, true, "root");
+    logPlatformBanner();
+    logMessage(kLogDebug, "Setting up signal handlers");
+    installTerminationHandlers(application);
+    ignoreSigPipe();
+    setupCrashHandlers();
+
+    if (!isFilesetStorageServiceEnabled()) {
+        logMessage(kLogInfo, "HTTP Fileset service is not enabled.");
+        return QCoreApplication::exec();
+    }
+    logMessage(kLogInfo, "Initializing remote storage...");
+    ZT::setDatabaseMgrClassName(QStringLiteral("filesets"));
+    SyncManager syncManager;
+    msg::nats::MessagingController bus(nullptr);
+    const ApplicationController controller(bus, syncManager, &application);
+    logMessage(kLogInfo, "Successfully initializing remote storage...");
+    return QCoreApplication::exec();
+}
+
+} // namespace
+
+int main(int argc, char** argv)
+{
+    QCoreApplication application(argc, argv);
+    QCoreApplication::setOrganizationName(QStringLiteral("zephtor"));
+    QCoreApplication::setApplicationName(QStringLiteral("ztxfilesets"));
+    setUmask(022); // before the first folder or file: whoever starts us may have a mask of 0
+    QThread::currentThread()->setObjectName(QStringLiteral("main"));
+    initMetaTypesAndNetworkLayer(true);
+    try {
+        return run(application);
+    } catch (const std::exception& error) {
+        logMessage(kLogFatal, QString::fromUtf8(error.what()));
+        return -1;
+    }
+}

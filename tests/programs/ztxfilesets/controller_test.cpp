@@ -1,0 +1,165 @@
+// When syncs start, and what the record says of them: a real bus, and syncs that do as they are
+// told.
+
+#include "service_bus.h"
+
+#include "runtime/host/files.h"
+#include "runtime/log.h"
+#include "runtime/paths.h"
+#include "startup/process_startup.h"
+#include "support/whole_system.h"
+#include "ztxfilesets/application_controller.h"
+#include "ztxfilesets/sync_manager.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+struct EmptyBucket : S3Client {
+    EmptyBucket() : S3Client({"http://127.0.0.1:1", "key", "secret", "bucket"}) {}
+    std::vector<std::string> listObjects() override
+    {
+        if (isAway)
+            throw std::runtime_error("away");
+        return {};
+    }
+    static inline bool isAway = false;
+};
+
+struct ScriptedSync : SyncManager {
+    ScriptedSync() : SyncManager(std::make_unique<EmptyBucket>()) {}
+    void run() override
+    {
+        ++runs;
+        isHeld.wait(true);
+        if (fails)
+            throw std::runtime_error("as told");
+    }
+    void release()
+    {
+        isHeld = false;
+        isHeld.notify_all();
+    }
+
+    std::atomic<int> runs = 0;
+    std::atomic<bool> isHeld = false;
+    std::atomic<bool> fails = false;
+};
+
+struct Service {
+    Service()
+    {
+        initMetaTypesAndNetworkLayer(false);
+        EXPECT_TRUE(initServerPaths(defaultServerBasePath()));
+        setupLogging(serverPaths().filesetsLog, kLogInfo, false, "root");
+        sync.emplace();
+    }
+    ~Service()
+    {
+        sync->release();
+        stop();
+    }
+    void start(const ControllerPeriods& periods = {})
+    {
+        bus.emplace(nullptr);
+        controller.emplace(*bus, *sync, nullptr, periods);
+    }
+    void stop()
+    {
+        controller.reset();
+        bus.reset();
+    }
+    static bool logs(const QByteArray& text, int count = 1)
+    {
+        return waitFor(
+            [&] { return readFileContents(serverPaths().filesetsLog).count(text) >= count; });
+    }
+
+    WholeSystem system;
+    std::optional<ScriptedSync> sync;
+    std::optional<msg::nats::MessagingController> bus;
+    std::optional<ApplicationController> controller;
+};
+
+} // namespace
+
+TEST(Controller, RunsOneSyncAtATimeAndGivesUpAfterThreeFailures)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Service service;
+    ServiceBus bus;
+    service.start();
+    ASSERT_TRUE(bus.recordBecomes(0, 0));
+
+    service.sync->isHeld = true;
+    for (int i = 0; i < 4; ++i)
+        bus.announceModelUpdate();
+    EXPECT_TRUE(service.logs("Sync is already running", 3));
+    EXPECT_EQ(bus.record(), progress(1, 1));
+    service.sync->release();
+    EXPECT_TRUE(bus.hears({kSucceeded, kSucceeded}));
+    EXPECT_EQ(bus.record(), progress(0, 0));
+
+    service.sync->fails = true;
+    for (int attempt = 1; attempt <= 3; ++attempt) {
+        bus.announceModelUpdate();
+        EXPECT_TRUE(bus.recordBecomes(2, attempt));
+    }
+    bus.announceModelUpdate();
+    EXPECT_TRUE(service.logs("failed/crashed maximum number of times; will not retry"));
+    EXPECT_TRUE(bus.hears({kSucceeded, kSucceeded, kFailed, kFailed, kFailed}));
+    EXPECT_EQ(service.sync->runs, 5);
+    service.stop();
+    EXPECT_EQ(bus.record(), progress(2, 3));
+
+    service.sync->fails = false;
+    service.start({.retryCheck = 50ms, .restAfterFailure = 500ms});
+    EXPECT_TRUE(bus.recordBecomes(0, 0));
+    EXPECT_TRUE(service.logs(R"(The last status was {"retryCount":3,"status":2}, resetting)"));
+    service.stop();
+    EXPECT_EQ(bus.record(), progress(4, 0));
+    EXPECT_EQ(service.sync->runs, 6);
+}
+
+TEST(Controller, TakesUpWhatTheLastProcessLeft)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Service service;
+    service.sync->fails = true;
+    ServiceBus bus;
+    const struct {
+        QByteArray left;
+        int status, retryCount, runs;
+    } cases[] = {{progress(1, 2), 2, 3, 1},
+                 {progress(1, 3), 3, 3, 0},
+                 {progress(2, 1), 2, 2, 1},
+                 {progress(4, 0), 0, 0, 0},
+                 {"no JSON", 0, 0, 0}};
+    for (const auto& [left, status, retryCount, runs] : cases) {
+        SCOPED_TRACE(left.constData());
+        bus.setRecord(left);
+        service.start();
+        EXPECT_TRUE(bus.recordBecomes(status, retryCount));
+        service.stop();
+        EXPECT_EQ(service.sync->runs.exchange(0), runs);
+    }
+}
+
+TEST(Controller, AFirstLoadThatFailedIsMadeUpForByTheTimer)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Service service;
+    service.system.stopMessageBus();
+    EmptyBucket::isAway = true;
+    service.sync->fails = true;
+    service.start({.retryCheck = 50ms, .restAfterFailure = 200ms});
+    EXPECT_TRUE(service.logs("Failed to load initial revisions state"));
+    EXPECT_TRUE(service.logs("Failed in runWithRetry: as told"));
+
+    service.system.startMessageBus();
+    service.sync->fails = false;
+    EXPECT_TRUE(ServiceBus().recordBecomes(0, 0));
+}

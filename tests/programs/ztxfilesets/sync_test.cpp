@@ -1,0 +1,463 @@
+// The sync against a real object storage.
+
+#include "runtime/log.h"
+#include "runtime/quit_flag.h"
+#include "support/object_storage.h"
+#include "support/own_folders.h"
+#include "ztxfilesets/multipart_upload.h"
+#include "ztxfilesets/sync_manager.h"
+
+#include <QtConcurrent>
+
+#include <gmock/gmock.h>
+
+#include <future>
+
+using namespace gpb_https_filesets;
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+using Keys = std::set<std::string>;
+
+// One Swift serves all tests, each with a bucket and folders of its own.
+class Sync : public testing::Test {
+protected:
+    static void SetUpTestSuite()
+    {
+        if (hasOwnFolders())
+            return;
+        storage = std::make_unique<ObjectStorage>();
+        exportSettings(storage->settings);
+    }
+    static void TearDownTestSuite() { storage.reset(); }
+
+    bool begin()
+    {
+        if (!inOwnFolders())
+            return false;
+        EXPECT_TRUE(initServerPaths(defaultServerBasePath()));
+        setupLogging(serverPaths().filesetsLog, kLogDebug, false, "root");
+        settings = S3Settings::fromEnvironment();
+        settings.bucket = "bucket-" + std::to_string(QCoreApplication::applicationPid());
+        bucket = std::make_unique<S3Connection>(settings);
+        EXPECT_EQ(bucket->send({"CreateBucket", "PUT"}).errorName, "");
+        relay = std::make_unique<Relay>(settings);
+        restart();
+        return true;
+    }
+    void TearDown() override
+    {
+        if (HasFailure() && hasOwnFolders())
+            std::fputs(log().right(8000), stderr);
+    }
+
+    void restart()
+    {
+        manager = std::make_unique<SyncManager>(std::make_unique<S3Client>(relay->settings));
+        manager->loadRevisions();
+    }
+    // What it throws.
+    std::string sync()
+    try {
+        manager->run();
+        return {};
+    } catch (const std::exception& error) {
+        return error.what();
+    }
+    // Runs a sync up to a request, and lets it go on after `meanwhile`.
+    std::string syncHeldAt(const QString& request, const std::function<void()>& meanwhile)
+    {
+        relay->forgetRequests();
+        relay->setRule({{"match", request}, {"hold", true}});
+        auto running = std::async(std::launch::async, [&] { return sync(); });
+        EXPECT_TRUE(waitFor([&] { return !relay->requests(request).isEmpty(); }, 60'000));
+        meanwhile();
+        relay->removeRule();
+        return running.get();
+    }
+
+    RevisionMetadata ask(quint32 revision, quint32 version) const
+    {
+        RevisionMetadataRequest request;
+        request.add_items()->set_revision_id(revision);
+        request.mutable_items(0)->set_version(version);
+        const RevisionMetadata answer = manager->revisionMetadata(request, 1 << 20)->items(0);
+        EXPECT_EQ(answer.revision_id(), revision);
+        EXPECT_EQ(answer.fileset_version(), version);
+        return answer;
+    }
+    bool gives(quint32 revision, quint32 version, const FileContents& files) const
+    {
+        return device::download(ask(revision, version)) == files;
+    }
+    Keys keys() const
+    {
+        const std::vector<std::string> listed = S3Client(settings).listObjects();
+        return {listed.begin(), listed.end()};
+    }
+    void put(const std::string& key, std::string body = "x") const
+    {
+        EXPECT_EQ(
+            bucket->send({.operation = "PutObject", .method = "PUT", .key = key, .body = &body})
+                .errorName,
+            "");
+    }
+    void remove(const std::string& key) const { S3Client(settings).deleteObjects({key}); }
+    size_t openUploads() const
+    {
+        return bucket->send({"ListMultipartUploads", "GET", {}, {{"uploads", ""}}})
+            .elements("Upload")
+            .size();
+    }
+    static QStringList indexFiles() { return QDir(indexFolder().c_str()).entryList(QDir::Files); }
+    static QByteArray log() { return readFileContents(serverPaths().filesetsLog); }
+
+    static inline std::unique_ptr<ObjectStorage> storage;
+    S3Settings settings;
+    std::unique_ptr<S3Connection> bucket;
+    std::unique_ptr<Relay> relay;
+    std::unique_ptr<SyncManager> manager;
+    FileContents files{{1, noise(100'000, 1)}, {2, "two"}, {3, ""}};
+};
+
+const char kOneError[] = "The sync had 1 errors (see above).";
+
+} // namespace
+
+TEST_F(Sync, FollowsARevisionThroughItsVersions)
+{
+    if (!begin())
+        return;
+    quint32 version = 2;
+    const auto next = [&](const char* what, const std::vector<int>& suffixes) {
+        SCOPED_TRACE(what);
+        publishRevision(12, ++version, files);
+        ASSERT_EQ(sync(), "");
+        const std::string name = "ZT12-" + std::to_string(version);
+        Keys expected{name + ".container", name + ".index"};
+        for (const int suffix : suffixes)
+            expected.insert("ZT12-" + std::to_string(suffix) + ".data");
+        EXPECT_EQ(keys(), expected);
+        EXPECT_EQ(indexFiles(), QStringList((name + ".index").c_str()));
+        EXPECT_TRUE(gives(12, version, files));
+        EXPECT_EQ(ask(12, version - 1).status(), NotFound);
+    };
+    writeStoreFile(forkInStore(1, 'R'), "a resource fork between two data forks");
+    next("the first", {0});
+    files[4] = "four";
+    next("a delta", {0, 1});
+    files[5] = "five";
+    QDir(indexFolder().c_str()).removeRecursively();
+    next("a second delta, without the index folder", {0, 2});
+    files[6] = noise(60'000, 6);
+    next("more than half the base", {3});
+    files.remove(2);
+    files[7] = "";
+    next("a file dropped and an empty one added", {3});
+    files[2] = "TWO";
+    next("back with what nobody has seen", {4});
+    files[2] = "Two";
+    next("other content of the same size", {5});
+    files[8] = "eight";
+    remove("ZT12-5.data");
+    next("the base is lost", {6});
+    remove("ZT12-10.container");
+    next("the previous container is lost", {7});
+    ++version;
+    next("a jump", {0});
+    ++version;
+    files[1] = "one";
+    next("a jump onto the same key", {0});
+}
+
+TEST_F(Sync, UploadsOnlyWhatIsMissing)
+{
+    if (!begin())
+        return;
+    const FileContents onlyEmpty{{9, ""}};
+    publishRevision(12, 3, files);
+    publishRevision(13, 1, {});
+    publishRevision(14, 1, onlyEmpty);
+    ASSERT_EQ(sync(), "");
+    const std::string address = ask(12, 3).index_url();
+    EXPECT_THAT(address, HasSubstr("X-Amz-Expires=604800"));
+
+    relay->forgetRequests();
+    ASSERT_EQ(sync(), "");
+    EXPECT_EQ(relay->requests("").size(), 2); // the two listings
+    QFile::remove(indexFilePath({BucketKey::Index, 12, 3}).c_str());
+    writeStoreFile((indexFolder() / "ZT12-2.index.compressed").c_str(), "left over");
+    ASSERT_EQ(sync(), "");
+    EXPECT_THAT(relay->requests("^P"), IsEmpty());
+    EXPECT_EQ(indexFiles(), (QStringList{"ZT12-3.index", "ZT14-1.index"}));
+    EXPECT_EQ(ask(12, 3).index_url(), address);
+
+    put("ZT12-2.container");
+    put("ZT12-4.index");
+    put("ZT012-9.container");
+    restart();
+    EXPECT_TRUE(gives(12, 3, files));
+    EXPECT_TRUE(gives(13, 1, {}));
+    EXPECT_TRUE(gives(14, 1, onlyEmpty));
+
+    for (const char* lost : {"ZT12-0.data", "ZT12-3.index", "ZT12-3.container"}) {
+        remove(lost);
+        ASSERT_EQ(sync(), "");
+        EXPECT_TRUE(gives(12, 3, files)) << lost;
+    }
+    EXPECT_TRUE(log().contains("Data File ZT12-0.data is missing from the S3 bucket."));
+
+    QFile::remove(containerInStore(12));
+    QFile::remove(containerInStore(14));
+    ASSERT_EQ(sync(), "");
+    EXPECT_EQ(keys(), Keys{"ZT13-1.container"});
+    EXPECT_EQ(ask(12, 3).status(), NotFound);
+    EXPECT_FALSE(log().contains("X-Amz") || log().contains("tester") || log().contains("testing"));
+}
+
+TEST_F(Sync, DeletesForeignObjectsFromAllPages)
+{
+    if (!begin())
+        return;
+    std::vector<std::string> foreign{"ZT7-9.tmp", "ZT99999999999999999999-1.data",
+                                     "ZT4294967308-3.container", "a b+c/<ä&%41>"};
+    while (foreign.size() < 1010)
+        foreign.push_back("foreign-" + std::to_string(foreign.size()));
+    QThreadPool two;
+    two.setMaxThreadCount(2);
+    QtConcurrent::blockingMap(&two, foreign, [&](const std::string& key) { put(key); });
+    publishRevision(12, 3, files);
+
+    relay->setRule(
+        {{"match", "delete"},
+         {"status", 200},
+         {"body",
+          "<DeleteResult><Error><Key>k</Key><Message>no</Message></Error></DeleteResult>"}});
+    EXPECT_THAT(sync(), HasSubstr("Batch delete failed: no"));
+    relay->removeRule();
+    relay->forgetRequests();
+    ASSERT_EQ(sync(), "");
+    EXPECT_EQ(relay->requests("list-type").size(), 2);
+    EXPECT_EQ(relay->requests("delete").size(), 2);
+    EXPECT_EQ(keys(), (Keys{"ZT12-0.data", "ZT12-3.container", "ZT12-3.index"}));
+    EXPECT_TRUE(gives(12, 3, files));
+}
+
+TEST_F(Sync, DeletesNothingForAStoreThatCannotBeRead)
+{
+    if (!begin())
+        return;
+    publishRevision(12, 3, files);
+    ASSERT_EQ(sync(), "");
+    const Keys before = keys();
+    writeStoreFile(containerInStore(12), "damaged");
+    EXPECT_EQ(sync(), kOneError);
+    QDir(filesetsFolderPath(serverPaths().dataFolder)).removeRecursively();
+    EXPECT_EQ(sync(), kOneError);
+    EXPECT_EQ(keys(), before);
+    EXPECT_EQ(indexFiles(), QStringList("ZT12-3.index"));
+    EXPECT_EQ(ask(12, 3).status(), Success);
+
+    // A damaged copy of the index costs one sync, and no object.
+    publishRevision(12, 3, files);
+    writeStoreFile(indexFilePath({BucketKey::Index, 12, 3}).c_str(), "\xff");
+    EXPECT_EQ(sync(), kOneError);
+    EXPECT_TRUE(gives(12, 3, files));
+    EXPECT_EQ(sync(), "");
+}
+
+TEST_F(Sync, ARevisionWaitsForTheStore)
+{
+    if (!begin())
+        return;
+    publishRevision(12, 3, files);
+    QFile::remove(forkInStore(2));
+    EXPECT_EQ(sync(), "");
+    EXPECT_EQ(ask(12, 3).status(), Queued);
+    EXPECT_THAT(keys(), IsEmpty());
+
+    // A model update while the version before is being uploaded.
+    publishRevision(12, 3, files);
+    files[2] = "TWO";
+    EXPECT_EQ(syncHeldAt("POST .*index.uploads", [&] { publishRevision(12, 4, files); }), "");
+    EXPECT_EQ(ask(12, 3).status(), Queued);
+    EXPECT_EQ(keys(), (Keys{"ZT12-0.data", "ZT12-3.index"}));
+    EXPECT_EQ(sync(), "");
+    EXPECT_TRUE(gives(12, 4, files));
+}
+
+TEST_F(Sync, NoCrashLeavesAnOldVersionWithNewData)
+{
+    if (!begin())
+        return;
+    publishRevision(12, 3, files);
+    ASSERT_EQ(sync(), "");
+    publishRevision(12, 5, {{9, "in the place of the old data"}});
+    const auto asANewStartWouldSeeIt = [&] {
+        EXPECT_EQ(ask(12, 5).status(), Queued);
+        EXPECT_EQ(keys(), Keys{"ZT12-0.data"});
+        EXPECT_FALSE(indexFiles().contains("ZT12-5.index"));
+    };
+    EXPECT_EQ(syncHeldAt("POST .*index.uploadId", asANewStartWouldSeeIt), "");
+}
+
+TEST_F(Sync, AFailingPartFailsItsRevisionAfterFourAttempts)
+{
+    if (!begin())
+        return;
+    const FileContents large{{9, noise(33 << 20, 9)}};
+    publishRevision(11, 1, large);
+    publishRevision(12, 3, files);
+    relay->setRule({{"match", "partNumber=2"}, {"status", 403}});
+    EXPECT_EQ(sync(), kOneError);
+    for (const char* left : {"3", "2", "1"})
+        EXPECT_TRUE(log().contains(QByteArray("Upload of revision 11 failed Upload failed: refused "
+                                              "by the relay, retries left ") +
+                                   left));
+    EXPECT_TRUE(log().contains("Failed to upload fileset id 11: Upload failed: refused"));
+    EXPECT_EQ(ask(11, 1).status(), Queued);
+    EXPECT_TRUE(gives(12, 3, files));
+    EXPECT_EQ(openUploads(), 4u);
+
+    // Its first part arrives last.
+    const auto thirdIsSent = [&] {
+        EXPECT_TRUE(waitFor([&] { return !relay->requests("partNumber=3").isEmpty(); }));
+    };
+    EXPECT_EQ(syncHeldAt("data.partNumber=1", thirdIsSent), "");
+    EXPECT_TRUE(
+        log().contains("Completing multipart (3 part(s) - 8 threads) upload for ZT11-0.data"));
+    EXPECT_EQ(openUploads(), 0u);
+    EXPECT_TRUE(gives(11, 1, large));
+
+    quint32 crc = 0;
+    updateCrc32(crc, device::fetch(ask(11, 1).index_url()));
+    crc = qToBigEndian(crc);
+    EXPECT_EQ(relay->requests("index.partNumber").value(0).section(' ', -1),
+              QByteArray(reinterpret_cast<char*>(&crc), 4).toBase64());
+}
+
+TEST_F(Sync, AFailingCompletionIsTriedFourTimesAndAborted)
+{
+    if (!begin())
+        return;
+    relay->setRule({{"match", "POST .*uploadId"},
+                    {"status", 200},
+                    {"body", "<Error><Code>InvalidPart</Code><Message>late</Message></Error>"}});
+    const auto provider = S3Client(relay->settings).createUploadBufferProvider("object", 0);
+    std::string buffer = provider->acquireBuffer();
+    buffer.resize(10);
+    provider->releaseBuffer(buffer, false);
+    EXPECT_THAT([&] { provider->finish(); },
+                testing::ThrowsMessage<std::runtime_error>(HasSubstr("Upload failed: ")));
+    EXPECT_EQ(relay->requests("POST .*uploadId").size(), 4);
+    EXPECT_TRUE(log().contains("Sleeping 4, 1 retries left."));
+    EXPECT_EQ(openUploads(), 0u);
+}
+
+TEST_F(Sync, AbortsTheOpenUploadsOfAllPages)
+{
+    if (!begin())
+        return;
+    for (const char* key : {"a", "b"})
+        ASSERT_FALSE(
+            bucket->send({"CreateMultipartUpload", "POST", key, {{"uploads", ""}}}).failed());
+    relay->setRule({{"match", "\\?uploads"},
+                    {"status", 200},
+                    {"body", "<ListMultipartUploadsResult><IsTruncated>true</IsTruncated>"
+                             "<NextKeyMarker>0</NextKeyMarker></ListMultipartUploadsResult>"}});
+    EXPECT_TRUE(S3Client(relay->settings).abortMultipartUploads());
+    EXPECT_EQ(openUploads(), 0u);
+}
+
+TEST_F(Sync, TheQuitFlagEndsItWithoutRetryOrCleanup)
+{
+    if (!begin())
+        return;
+    put("foreign");
+    publishRevision(12, 3, files);
+    relay->setRule({{"match", "partNumber"}, {"hold", true}});
+    auto running = std::async(std::launch::async, [&] { return sync(); });
+    EXPECT_TRUE(waitFor([&] { return !relay->requests("partNumber").isEmpty(); }));
+    requestQuit();
+    EXPECT_EQ(running.wait_for(20s), std::future_status::ready);
+    EXPECT_THAT(running.get(), HasSubstr("going down"));
+    EXPECT_EQ(relay->requests("^POST").size(), 1);
+    EXPECT_FALSE(log().contains("retries left") || log().contains("Cleanup"));
+}
+
+TEST_F(Sync, TellsWhatTheStorageHasRefused)
+{
+    if (!begin())
+        return;
+    using testing::StartsWith;
+    using testing::ThrowsMessage;
+    EXPECT_THAT(
+        [&] { S3Client(settings).getObject("none", indexFolder() / "none"); },
+        ThrowsMessage<std::runtime_error>(StartsWith("Error: GetObject none: NoSuchKey: ")));
+    relay->setRule({{"match", "list-type"}, {"status", 200}, {"body", "<html>a portal</html>"}});
+    EXPECT_THAT(sync(), StartsWith("Error listing object on S3 - "));
+    settings.secretKey = "wrong";
+    EXPECT_THAT([&] { keys(); }, ThrowsMessage<std::runtime_error>(StartsWith(
+                                     "Error listing object on S3 - The request signature")));
+}
+
+TEST_F(Sync, ReachesABucketBeforeTheHostName)
+{
+    if (!begin())
+        return;
+    const QString hosts = installRootPath() + "/hosts";
+    writeStoreFile(hosts, ("127.0.0.1 " + settings.bucket + ".s3.localhost\n").c_str());
+    device::output("mount", {"--bind", hosts, "/etc/hosts"});
+    relay->settings.endpoint.replace(7, 9, "s3.localhost");
+    restart();
+    publishRevision(12, 3, files);
+    ASSERT_EQ(sync(), "");
+    EXPECT_THAT(ask(12, 3).index_url(), HasSubstr("//" + settings.bucket + ".s3.localhost:"));
+    EXPECT_TRUE(gives(12, 3, files));
+}
+
+TEST_F(Sync, RenewsAddressesBeforeTheyEnd)
+{
+    if (!begin())
+        return;
+    struct ShortAtFirst : S3Client {
+        using S3Client::S3Client;
+        std::string generatePresignedUrl(const std::string& key) override
+        {
+            std::string url = S3Client::generatePresignedUrl(key);
+            return seen.insert(key).second ? url.replace(url.find("=604800"), 7, "=86000") : url;
+        }
+        Keys seen;
+    };
+    manager = std::make_unique<SyncManager>(std::make_unique<ShortAtFirst>(settings), 10ms);
+    publishRevision(12, 3, files);
+    ASSERT_EQ(sync(), "");
+    ASSERT_THAT(ask(12, 3).index_url(), HasSubstr("=86000"));
+    EXPECT_TRUE(
+        waitFor([&] { return ask(12, 3).index_url().find("=86000") == std::string::npos; }));
+    EXPECT_TRUE(gives(12, 3, files));
+
+    S3Client client(settings);
+    const auto signedHoursAgo = [](int hours) {
+        const QDateTime then = QDateTime::currentDateTimeUtc().addSecs(-3600 * hours);
+        return "http://h/k?X-Amz-Expires=604800&X-Amz-Date=" +
+               then.toString("yyyyMMdd'T'HHmmss'Z'").toStdString();
+    };
+    EXPECT_FALSE(client.needsPresignedUrlRenewal(signedHoursAgo(6 * 24 - 1)));
+    EXPECT_TRUE(client.needsPresignedUrlRenewal(signedHoursAgo(6 * 24 + 1)));
+    EXPECT_TRUE(client.needsPresignedUrlRenewal("http://h/k"));
+    EXPECT_FALSE(client.needsPresignedUrlRenewal(""));
+}
+
+TEST(PartLayout, FitsTenThousandPartsAndTheMemory)
+{
+    constexpr std::uint64_t kMiB = 1 << 20;
+    EXPECT_EQ(partLayoutFor(0, 0), (PartLayout{16 * kMiB, 8}));
+    EXPECT_EQ(partLayoutFor(0, 3), (PartLayout{16 * kMiB, 2}));
+    EXPECT_EQ(partLayoutFor(200'000'000'000, 1), (PartLayout{20 * kMiB, 6}));
+    EXPECT_EQ(partLayoutFor(1'000'000'000'000, 0), (PartLayout{96 * kMiB, 4}));
+    EXPECT_EQ(partLayoutFor(4'194'304'000'001, 0).buffers, 0u);
+}
