@@ -13,7 +13,9 @@ namespace ZT {
 namespace {
 
 constexpr quint64 kFileChunkSize = 64 * 1024;
-constexpr quint64 kSocketChunkSize = 512 * 1024;
+// Qt copies each piece four times on its way out: it should stay in the processor's cache, and the
+// peer should work on one while the next is encrypted.
+constexpr quint64 kSocketChunkSize = 64 * 1024;
 
 std::function<void(quint64)>& fileCompletionHook()
 {

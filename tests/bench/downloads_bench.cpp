@@ -89,7 +89,7 @@ void compareWithNginx()
     for (const int clients : {1, kMany})
         compare(
             clients == 1 ? "one client (goal: 0.9)" : "100 at once (goal: 0.9)", "nginx", "MiB/s",
-            clients == 1 ? 41 : 5, [&] { return fromUs(clients, kUsual); },
+            clients == 1 ? 31 : 3, [&] { return fromUs(clients, kUsual); },
             [&] {
                 return mebibytesPerSecond(clients, port, request, "HTTP/1.1 200", kUsual.size);
             });

@@ -8,6 +8,7 @@
 #include <QFile>
 #include <QProcess>
 #include <QSslCipher>
+#include <QSslConfiguration>
 #include <QSslSocket>
 #include <QTcpServer>
 

@@ -26,8 +26,9 @@ TEST(RunSystem, TakesAFilesetToADeviceAndItsReportToTheConsole)
         return output().contains("the system runs") || system.state() == QProcess::NotRunning;
     };
     EXPECT_TRUE(waitFor(hasSettled, 240'000));
-    for (const char* text : {"fileset 1000 \"Hello\", revision 1000, version 1", "Demo kiosk",
-                             "\"Demo image\"", "1 smart groups", "the system runs"})
+    for (const char* text :
+         {"fileset 1000 \"Hello\", revision 1000, version 1", "Demo kiosk", "\"Demo image\"",
+          "1 smart groups", "\"status\": 4,", "the system runs"})
         EXPECT_TRUE(output().contains(text)) << text;
 
     system.terminate();
