@@ -1,24 +1,14 @@
 #include "filesets/packing/archives.h"
 
 #include <QDir>
-#include <QScopeGuard>
 
 #include <archive.h>
 #include <archive_entry.h>
-
-#include <clocale>
 
 namespace {
 
 constexpr qint64 kMaxEntrySize = 64 * 1024 * 1024;
 constexpr size_t kBlockSize = 10240;
-
-// libarchive turns names into the locale's encoding, and a service often has none but ASCII.
-[[nodiscard]] auto useUtf8Names()
-{
-    static const locale_t utf8 = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
-    return qScopeGuard([usual = uselocale(utf8)] { uselocale(usual); });
-}
 
 // `root` is free of links.
 bool makeFoldersBelow(const QString& root, const QString& relative)
@@ -62,6 +52,12 @@ void ArchiveDeleter::operator()(archive* handle) const
     archive_free(handle);
 }
 
+Utf8Names::Utf8Names()
+{
+    static const locale_t utf8 = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    m_usual = uselocale(utf8);
+}
+
 QString archiveErrorString(archive* handle)
 {
     const char* text = archive_error_string(handle);
@@ -84,7 +80,7 @@ bool extractZipArchive(const QString& archivePath, const QString& targetFolder,
         errorText = text;
         return false;
     };
-    const auto utf8 = useUtf8Names();
+    const Utf8Names utf8;
     const Archive reader(archive_read_new()), writer(archive_write_disk_new());
     archive_read_support_format_zip(reader.get());
     if (archive_read_open_filename(reader.get(), QFile::encodeName(archivePath), kBlockSize) !=
@@ -135,7 +131,7 @@ bool extractZipArchive(const QString& archivePath, const QString& targetFolder,
 
 bool createZipArchive(const QList<ZipEntry>& entries, QByteArray& zipBytes, QString& errorText)
 {
-    const auto utf8 = useUtf8Names();
+    const Utf8Names utf8;
     zipBytes.clear();
     const Archive owner(archive_write_new());
     archive* const writer = owner.get();

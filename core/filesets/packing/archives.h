@@ -5,6 +5,7 @@
 #include <QDateTime>
 #include <QList>
 
+#include <clocale>
 #include <memory>
 
 struct archive;
@@ -15,6 +16,18 @@ struct ArchiveDeleter {
     void operator()(archive* handle) const;
 };
 using Archive = std::unique_ptr<archive, ArchiveDeleter>;
+
+// libarchive turns names into the locale's encoding and fails on those that don't fit, and a
+// service often has none but ASCII. While this lives, the calling thread's is UTF-8.
+class Utf8Names {
+public:
+    Utf8Names();
+    ~Utf8Names() { uselocale(m_usual); }
+    Q_DISABLE_COPY_MOVE(Utf8Names)
+
+private:
+    locale_t m_usual;
+};
 
 QString archiveErrorString(archive* handle);
 

@@ -1,5 +1,6 @@
 #include "filesets/packing/package_readers.h"
 
+#include "filesets/formats/plist_xml.h"
 #include "filesets/packing/archives.h"
 
 #include <QFile>
@@ -46,6 +47,7 @@ std::optional<QByteArray> nextMember(const Archive& reader,
 
 QString controlTextOf(const QString& packagePath)
 {
+    const Utf8Names utf8;
     const auto members = nextMember(openPackage(packagePath), [](const QByteArray& path) {
         return path.startsWith("control.tar");
     });
@@ -62,6 +64,7 @@ QString controlTextOf(const QString& packagePath)
 
 QByteArrayList readPackageInfo(const QString& packagePath)
 {
+    const Utf8Names utf8;
     const Archive reader = openPackage(packagePath);
     QByteArrayList documents;
     qsizetype bytes = 0;
@@ -79,7 +82,9 @@ gpb_installer::InstallerInfoList readPkgInstallerInfo(const QString& packagePath
 {
     gpb_installer::InstallerInfoList list;
     for (const QByteArray& document : readPackageInfo(packagePath)) {
-        for (QXmlStreamReader xml(document); !xml.atEnd();) {
+        QXmlStreamReader xml(document);
+        refuseDeclaredEntities(xml);
+        while (!xml.atEnd()) {
             if (xml.readNext() != QXmlStreamReader::StartElement || xml.name() != u"pkg-info")
                 continue;
             gpb_installer::InstallerInfo& item = *list.add_installer_info_list();

@@ -131,13 +131,19 @@ TEST_F(Archives, ADebianPackageSaysWhatDpkgReads)
 
 TEST_F(Archives, AFlatPackageNamesItsComponents)
 {
-    shell("mkdir a.pkg b.pkg huge.pkg; truncate -s 65M huge.pkg/PackageInfo");
+    shell("mkdir a.pkg ü.pkg huge.pkg bomb.pkg; truncate -s 65M huge.pkg/PackageInfo");
     write(
         "a.pkg/PackageInfo",
         R"(<?xml version="1.0"?><pkg-info identifier="org.a" version="1.2"><payload/></pkg-info>)");
-    write("b.pkg/PackageInfo", R"(<pkg-info identifier="org.b"/>)");
-    shell("bsdtar --format xar -cf flat.pkg a.pkg huge.pkg b.pkg");
-    EXPECT_EQ(readPackageInfo(folder.filePath("flat.pkg")).size(), 2);
+    write("ü.pkg/PackageInfo", R"(<pkg-info identifier="org.b"/>)");
+    // Entities that unfold into nothing, a million million times.
+    QByteArray entities = R"(<!ENTITY a "">)";
+    for (char name = 'b'; name <= 'm'; ++name)
+        entities += "<!ENTITY " + QByteArray(1, name) + " \"" +
+                    ('&' + QByteArray(1, char(name - 1)) + ';').repeated(10) + "\">";
+    write("bomb.pkg/PackageInfo", "<!DOCTYPE x [" + entities + "]><x>&m;<pkg-info/></x>");
+    shell("bsdtar --format xar -cf flat.pkg a.pkg bomb.pkg huge.pkg ü.pkg");
+    EXPECT_EQ(readPackageInfo(folder.filePath("flat.pkg")).size(), 3);
     EXPECT_EQ(described(readPkgInstallerInfo(folder.filePath("flat.pkg"))),
               R"(installer_info_list { unique_identifier: "org.a" version: "1.2" } )"
               R"(installer_info_list { unique_identifier: "org.b" version: "" })");
