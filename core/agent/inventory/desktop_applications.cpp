@@ -6,6 +6,7 @@
 #include "agent/packages/installed_packages.h"
 #include "agent/packages/package_owners.h"
 #include "runtime/host/files.h"
+#include "runtime/log.h"
 
 #include <QDir>
 #include <QFutureWatcher>
@@ -20,6 +21,9 @@ constexpr const char* kUserFolders[] = {"/.local/share/applications",
 constexpr const char* kMergedTexts[] = {"name",          "vendor", "version",
                                         "short_version", "path",   "product_id"};
 constexpr char kPlainSource[] = "desktop-entry";
+// Thousands of real entries. One large file under many names costs its owner nothing, and would
+// cost us all memory.
+constexpr qsizetype kMaxUserFolderBytes = 32 * 1024 * 1024;
 
 struct Folder {
     QString path;
@@ -46,9 +50,15 @@ public:
 
     void search(const Folder& folder)
     {
+        m_folderBytes = 0;
         for (const QString& file : filesOf(folder)) {
             if (m_isCancelled())
                 return;
+            if (folder.user && m_folderBytes >= kMaxUserFolderBytes) {
+                logMessage(kLogWarn, "The desktop entries in %1 are too large; the rest is left out",
+                           folder.path);
+                return;
+            }
             read(folder, file);
         }
     }
@@ -90,6 +100,7 @@ private:
         if (!content) // it may still be read for its owner
             return;
         m_seen.insert(real);
+        m_folderBytes += content->size();
         const DesktopEntry entry = parseDesktopEntry(*content);
         if (!entry.isApplication())
             return;
@@ -110,6 +121,7 @@ private:
     const std::function<bool()>& m_isCancelled;
     const QList<MountEntry> m_mounts = readMountInfo();
     QSet<QString> m_seen;
+    qsizetype m_folderBytes = 0; // read from the present one
 };
 
 // The likeliest first. A user can name an entry as they like, so names count for the system's only.

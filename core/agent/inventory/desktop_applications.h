@@ -9,7 +9,7 @@
 class QFutureWatcherBase;
 
 // In the order of their ids, each once. Runs on the caller's thread; when the watcher reports a
-// cancel, it returns what it has found so far, unmerged.
+// cancel, it returns what it has found so far, unmerged. Of a user's folder, 32 MiB are read.
 std::vector<ZTIApplication> scanDesktopApplications(const QFutureWatcherBase* cancel = nullptr);
 
 // "source" holds names joined with "+", each once.

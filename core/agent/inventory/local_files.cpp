@@ -13,6 +13,7 @@
 namespace {
 
 constexpr int kMaxLinks = 40;
+constexpr int kMaxSteps = 1024; // forty links can hold 80,000
 constexpr int kMaxDepth = 8;
 constexpr qsizetype kMaxFileSize = 1024 * 1024;
 
@@ -96,7 +97,7 @@ struct Search {
 };
 
 // Opening a device can do harm by itself, so the kind is asked before, and again afterwards.
-FileDescriptor openRegularFile(int folder, const QByteArray& name, bool followLink)
+FileDescriptor openRegularFileAt(int folder, const QByteArray& name, bool followLink)
 {
     if (!S_ISREG(statusAt(folder, name, followLink ? 0 : AT_SYMLINK_NOFOLLOW).st_mode))
         return FileDescriptor();
@@ -128,11 +129,14 @@ QList<MountEntry> readMountInfo(const QString& path)
 
 std::optional<QString> resolveLocalPath(const QString& path, const QList<MountEntry>& mounts)
 {
-    if (path.size() > PATH_MAX)
+    // The kernel would stop at a zero byte, at a place that the mount table wasn't asked about.
+    if (path.size() > PATH_MAX || path.contains(QChar::Null))
         return std::nullopt;
     QStringList pending = partsOf(path);
     QString resolved;
-    for (int links = 0; !pending.isEmpty();) {
+    for (int links = 0, steps = 0; !pending.isEmpty();) {
+        if (++steps > kMaxSteps)
+            return std::nullopt;
         const QString part = pending.takeFirst();
         if (part == u".")
             continue;
@@ -203,13 +207,18 @@ QStringList findLocalFiles(const QString& folder, const QList<MountEntry>& mount
     return search.found;
 }
 
+FileDescriptor openRegularFile(const QString& path)
+{
+    return openRegularFileAt(AT_FDCWD, QFile::encodeName(path), true);
+}
+
 FileDescriptor openOwnedRegularFile(const QString& path, uid_t uid)
 {
     const qsizetype name = path.lastIndexOf(u'/') + 1;
     const FileDescriptor folder = openLocalDirectory(path.left(name), {});
     if (!folder)
         return FileDescriptor();
-    FileDescriptor file = openRegularFile(folder.get(), QFile::encodeName(path.mid(name)), false);
+    FileDescriptor file = openRegularFileAt(folder.get(), QFile::encodeName(path.mid(name)), false);
     const struct stat status = statusOf(file);
     return status.st_uid == uid || (status.st_mode & S_IROTH) ? std::move(file) : FileDescriptor();
 }
@@ -218,7 +227,7 @@ std::optional<QByteArray> readRegularFile(const QString& path, uid_t uid, bool r
 {
     const FileDescriptor file = restricted
                                     ? openOwnedRegularFile(path, uid)
-                                    : openRegularFile(AT_FDCWD, QFile::encodeName(path), true);
+                                    : openRegularFile(path);
     QByteArray content;
     char chunk[16384];
     while (file && content.size() <= kMaxFileSize) {

@@ -35,7 +35,7 @@ private:
 QList<MountEntry> readMountInfo(const QString& path = kMountTablePath);
 
 // The path without links, whether it exists or not. Nothing when the way leads over a network file
-// system or through more than 40 links, or is longer than a path can be.
+// system or through more than 40 links, or 1024 steps, or is no path at all.
 std::optional<QString> resolveLocalPath(const QString& path, const QList<MountEntry>& mounts);
 bool isPathOutsideLocalFileSystems(const QString& path, const QString& mountTablePath);
 // In /proc, /sys, /dev or on a file system of their kind.
@@ -49,6 +49,8 @@ QStringList findLocalFiles(const QString& folder, const QList<MountEntry>& mount
                            const std::function<bool(const QByteArray&)>& nameTest,
                            const std::function<bool()>& cancelTest = {});
 
+// Also behind a link. Never a FIFO or a device, whatever is put there meanwhile.
+FileDescriptor openRegularFile(const QString& path);
 // A regular file, no link to one, that belongs to the user or that everybody may read.
 FileDescriptor openOwnedRegularFile(const QString& path, uid_t uid);
 // Of at most 1 MiB. When `restricted`, only such a one; else any regular file, also behind a link.

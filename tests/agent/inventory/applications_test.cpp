@@ -7,6 +7,7 @@
 
 #include <fcntl.h>
 #include <sys/mount.h>
+#include <thread>
 
 namespace {
 
@@ -118,6 +119,13 @@ TEST(DesktopApplications, GetVersionVendorAndSizeFromTheirPackage)
     EXPECT_EQ(scanned({"product_id", "version"}).back(), "script|")
         << "an interpreter lends no package";
 
+    { // Scans that meet at both caches, while those are filled anew.
+        machine.shell("touch -d 2020-01-01 /var/lib/dpkg/status");
+        std::vector<std::jthread> scans;
+        for (int i = 0; i < 4; ++i)
+            scans.emplace_back([] { EXPECT_EQ(scanned({"version"}).at(1), "1:2.0"); });
+    }
+
     // Nothing of dpkg's is read again while its times stay.
     const auto before = scanned(keys);
     machine.shell("cd /var/lib/dpkg; touch -r status /private/time; : >status; : "
@@ -182,6 +190,24 @@ TEST(DesktopApplications, AHostileHomeFolderStopsNothingAndShowsNothing)
               (std::vector<std::string>{"Deep", "Full", "Linked", "Long", "Remote program"}));
     EXPECT_EQ(descriptors(), open);
     EXPECT_TRUE(openOwnedRegularFile("/private/secret", 0)) << "its owner may";
+
+    machine.shell("ln -s " + QString("a/../").repeated(800) + " /private/detour");
+    for (const QString& path : {QString("/private/detour"), QString("/private/dead server") + QChar()})
+        EXPECT_FALSE(resolveLocalPath(path, readMountInfo("/private/table")));
+}
+
+TEST(DesktopApplications, OneLargeEntryUnderManyNamesCostsOnlyItsOwnFolder)
+{
+    if (!inOwnFolders())
+        return;
+    const MadeUpMachine machine;
+    addKim(machine);
+    machine.write("/private/home/kim/large", entry(QString(1000000, 'x')).leftJustified(1048576, '\n'));
+    machine.shell("cd " + kUser + "; for i in $(seq 40); do ln /private/home/kim/large $i.desktop; done");
+    machine.write(kUser + "../flatpak/exports/share/applications/later.desktop", entry("Later"));
+    const std::vector<std::string> ids = scanned({"product_id"});
+    ASSERT_EQ(ids.size(), 32 + 1U);
+    EXPECT_EQ(ids.back(), "later");
 }
 
 TEST(Storage, FixedIsWhatIsNeitherRemovableNorMissing)
