@@ -55,7 +55,8 @@ public:
             if (m_isCancelled())
                 return;
             if (folder.user && m_folderBytes >= kMaxUserFolderBytes) {
-                logMessage(kLogWarn, "The desktop entries in %1 are too large; the rest is left out",
+                logMessage(kLogWarn,
+                           "The desktop entries in %1 are too large; the rest is left out",
                            folder.path);
                 return;
             }

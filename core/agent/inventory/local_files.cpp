@@ -225,9 +225,8 @@ FileDescriptor openOwnedRegularFile(const QString& path, uid_t uid)
 
 std::optional<QByteArray> readRegularFile(const QString& path, uid_t uid, bool restricted)
 {
-    const FileDescriptor file = restricted
-                                    ? openOwnedRegularFile(path, uid)
-                                    : openRegularFile(path);
+    const FileDescriptor file =
+        restricted ? openOwnedRegularFile(path, uid) : openRegularFile(path);
     QByteArray content;
     char chunk[16384];
     while (file && content.size() <= kMaxFileSize) {

@@ -8,6 +8,8 @@
 #include <QTemporaryDir>
 
 #include <fcntl.h>
+#include <sys/sendfile.h>
+#include <sys/stat.h>
 
 namespace {
 
@@ -26,6 +28,22 @@ bool isLockFileHeld(const char* path)
         return true;
     }
     return false;
+}
+
+// The path is opened once, and no more is read than its size then: whoever can write there could
+// otherwise put a FIFO or an endless file in its place.
+bool copyRegularFile(const QString& path, const QString& copyPath)
+{
+    const FileDescriptor source = openRegularFile(path);
+    struct stat status = {};
+    QFile copy(copyPath);
+    if (!source || fstat(source.get(), &status) != 0 || !copy.open(QIODevice::NewOnly))
+        return false;
+    for (off_t done = 0; done < status.st_size;) {
+        if (sendfile(copy.handle(), source.get(), &done, size_t(status.st_size - done)) <= 0)
+            return false;
+    }
+    return true;
 }
 
 bool isPrepared(const std::function<bool()>& prepare, const std::function<void()>& beforeInstall)
@@ -80,7 +98,7 @@ InstallResult PackageInstaller::install(const QString& packagePath, const QStrin
     }
     const QTemporaryDir folder; // of mode 0700
     const QString copy = QDir(folder.path()).absoluteFilePath(QStringLiteral("package.deb"));
-    if (!folder.isValid() || !QFileInfo(packagePath).isFile() || !QFile::copy(packagePath, copy)) {
+    if (!folder.isValid() || !copyRegularFile(packagePath, copy)) {
         logMessage(kLogFatal, "Package file could not be copied to a private folder: %1",
                    packagePath);
         return {InstallStatus::Rejected};

@@ -64,6 +64,8 @@ bool isUpgradeLockStale(const QString& path)
 
 void releaseUpgradeLock(const QString& path)
 {
+    if (isClientDaemonMode()) // it has taken none, so the file is somebody else's
+        return;
     if (QFile::remove(path))
         logMessage(kLogInfo, "Released upgrade lock");
     else

@@ -7,4 +7,4 @@
 // Of several processes that ask at once, one gets it. The client daemon needs none: true.
 [[nodiscard]] bool acquireUpgradeLock(const QString& path);
 bool isUpgradeLockStale(const QString& path); // a missing one is
-void releaseUpgradeLock(const QString& path);
+void releaseUpgradeLock(const QString& path); // the client daemon leaves it alone

@@ -192,7 +192,8 @@ TEST(DesktopApplications, AHostileHomeFolderStopsNothingAndShowsNothing)
     EXPECT_TRUE(openOwnedRegularFile("/private/secret", 0)) << "its owner may";
 
     machine.shell("ln -s " + QString("a/../").repeated(800) + " /private/detour");
-    for (const QString& path : {QString("/private/detour"), QString("/private/dead server") + QChar()})
+    for (const QString& path :
+         {QString("/private/detour"), QString("/private/dead server") + QChar()})
         EXPECT_FALSE(resolveLocalPath(path, readMountInfo("/private/table")));
 }
 
@@ -202,8 +203,10 @@ TEST(DesktopApplications, OneLargeEntryUnderManyNamesCostsOnlyItsOwnFolder)
         return;
     const MadeUpMachine machine;
     addKim(machine);
-    machine.write("/private/home/kim/large", entry(QString(1000000, 'x')).leftJustified(1048576, '\n'));
-    machine.shell("cd " + kUser + "; for i in $(seq 40); do ln /private/home/kim/large $i.desktop; done");
+    machine.write("/private/home/kim/large",
+                  entry(QString(1000000, 'x')).leftJustified(1048576, '\n'));
+    machine.shell("cd " + kUser +
+                  "; for i in $(seq 40); do ln /private/home/kim/large $i.desktop; done");
     machine.write(kUser + "../flatpak/exports/share/applications/later.desktop", entry("Later"));
     const std::vector<std::string> ids = scanned({"product_id"});
     ASSERT_EQ(ids.size(), 32 + 1U);

@@ -23,6 +23,7 @@ const QString kSettings = "/usr/local/zephtor/agent.conf";
 // run instead of the usual change.
 constexpr char kSystemctl[] = R"(#!/bin/sh
 cd /private/units
+: >asked
 [ $1 = is-active ] || echo $1 >>/private/calls
 [ ! -e $2.$1 ] || . ./$2.$1
 case $1 in
@@ -176,7 +177,10 @@ TEST(PackageInstaller, TouchesNothingForAPackageThatNobodyVouchesFor)
         kHashes,
         {{"status", 503}, {"json", QJsonObject{{"hashes", QJsonArray{fileMd5Hex(package)}}}}});
     EXPECT_EQ(install(package), Rejected);
-    EXPECT_EQ(Device::calls(), "");
+    // Files that hold more than their size says may be endless: the rest isn't read.
+    service.list({fileMd5Hex("/proc/version")});
+    EXPECT_EQ(install("/proc/version"), Rejected);
+    EXPECT_FALSE(QFile::exists("/private/units/asked"));
 }
 
 TEST(PackageInstaller, BringsTheServiceBackWhateverGoesWrong)

@@ -4,6 +4,7 @@
 #include "agent/packages/upgrade_lock.h"
 #include "agent/packages/upgrade_retries.h"
 #include "runtime/clock.h"
+#include "runtime/paths.h"
 #include "support/captured_log.h"
 #include "support/made_up_machine.h"
 #include "support/wait_for.h"
@@ -58,6 +59,12 @@ TEST(UpgradeLock, OneOfTwentyGetsIt)
     releaseUpgradeLock(locks.first());
     EXPECT_TRUE(acquireUpgradeLock(locks.first()));
     EXPECT_FALSE(acquireUpgradeLock(folder.filePath("missing/lock")));
+
+    setClientDaemonMode(true);
+    EXPECT_TRUE(acquireUpgradeLock(locks.first()));
+    releaseUpgradeLock(locks.first());
+    setClientDaemonMode(false);
+    EXPECT_FALSE(acquireUpgradeLock(locks.first())) << "its holder still has it";
 }
 
 TEST(UpgradeRetries, WaitLongerEachTimeAndThenGiveUp)
