@@ -2,6 +2,7 @@
 
 #include "runtime/host/files.h"
 #include "runtime/log.h"
+#include "support/made_up_machine.h"
 
 #include <QRegularExpression>
 #include <QTemporaryDir>
@@ -67,3 +68,23 @@ TEST(Machine, MemoryPolicyIsLogged)
 }
 
 } // namespace
+
+TEST(Machine, ListsTheSessionsOfUsers)
+{
+    if (!inOwnFolders())
+        return;
+    const MadeUpMachine machine;
+    EXPECT_TRUE(loggedInSessions().isEmpty());
+    const auto record = [](const char* type, const QByteArray& user, const char* line) {
+        return "[" + QByteArray(type) + "] [00100] [ts/0] [" + user + "] [" + line +
+               "] [host] [0.0.0.0] [2024-01-01T00:00:00,000000+00:00]\n";
+    };
+    const QByteArray longest(32, 'x'); // fills its field, without a zero at the end
+    machine.write("/run/records", record("7", "anna", "pts/0") + record("6", "LOGIN", "tty1") +
+                                      record("8", "gone", "pts/1") + record("7", longest, "tty2"));
+    machine.shell("utmpdump -r /run/records >/run/utmp");
+    QByteArrayList sessions;
+    for (const LoggedInSession& session : loggedInSessions())
+        sessions << session.userName + " on " + session.line;
+    EXPECT_EQ(sessions, (QByteArrayList{"anna on pts/0", longest + " on tty2"}));
+}
