@@ -13,6 +13,8 @@
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
+#include <mutex>
+
 namespace {
 
 void sendLoginServer(const RestCaller& caller, const DB_LDAPServer* server)
@@ -49,21 +51,45 @@ void sendInventoryPreferences(const RestCaller& caller,
         logMessage(kLogDebug, "Successfully updated inventory preferences");
 }
 
+// Tells a save whether a later one has come this way before it.
+class NewestSave {
+public:
+    bool is(quint64 saveNumber)
+    {
+        const std::lock_guard lock(m_mutex);
+        m_number = std::max(m_number, saveNumber);
+        return m_number == saveNumber;
+    }
+
+private:
+    std::mutex m_mutex;
+    quint64 m_number = 0;
+};
+
 } // namespace
 
 bool applyPreferencesToWebServices(const RestCaller& caller,
                                    const gpb_server::Preferences& preferences,
-                                   const DB_LDAPServer* loginServer, bool hasOtherProxies)
+                                   const DB_LDAPServer* loginServer, bool hasOtherProxies,
+                                   quint64 saveNumber)
 {
-    InventoryClient::instance().configureFromPreferences(preferences, true);
-    // It follows the inventory client by itself, but only when the main thread gets to it.
-    LDAPRestClient::instance().configureFromPreferences(preferences, false);
-    sendLoginServer(caller, loginServer);
-    sendInventoryPreferences(caller, preferences.mdm());
-    ZT::DjangoService::instance().pushMdmServerConfiguration(preferences);
-    collectImagingUsers(preferences.imagingsettings());
-    const bool isStored =
-        !hasOtherProxies || storeProxyConfig(preferences.proxy_server_credentials());
+    // Apart, since a later save that leaves the proxies alone doesn't store the earlier one's.
+    static NewestSave newest, newestWithProxies;
+    if (newest.is(saveNumber)) {
+        InventoryClient::instance().configureFromPreferences(preferences, true);
+        // It follows the inventory client by itself, but only when the main thread gets to it.
+        LDAPRestClient::instance().configureFromPreferences(preferences, false);
+        sendLoginServer(caller, loginServer);
+    }
+    if (newest.is(saveNumber))
+        sendInventoryPreferences(caller, preferences.mdm());
+    if (newest.is(saveNumber)) {
+        ZT::DjangoService::instance().pushMdmServerConfiguration(preferences);
+        collectImagingUsers(preferences.imagingsettings());
+    }
+    bool isStored = true;
+    if (hasOtherProxies && newestWithProxies.is(saveNumber))
+        isStored = storeProxyConfig(preferences.proxy_server_credentials());
     applyNetworkProxySettings();
     syncFingerprint();
     return isStored;

@@ -16,10 +16,12 @@ class Preferences;
 // Makes the services, and this process's ways to them, follow the saved preferences, which must
 // have their secrets. Waits for the answers. `loginServer` is null when logins go to no directory.
 // The proxy credentials are stored only with `hasOtherProxies`; false when that fails.
+// `saveNumber` rises in the order of the commits: a save that has waited for a slow service leaves
+// out what a later one has done meanwhile.
 [[nodiscard]] bool applyPreferencesToWebServices(const RestCaller& caller,
                                                  const gpb_server::Preferences& preferences,
                                                  const DB_LDAPServer* loginServer,
-                                                 bool hasOtherProxies);
+                                                 bool hasOtherProxies, quint64 saveNumber);
 
 // The others send their requests in the background.
 

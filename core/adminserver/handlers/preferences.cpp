@@ -14,6 +14,8 @@
 #include "runtime/names/permission_keys.h"
 #include "smartgroups/changes/inquirer.h"
 
+#include <atomic>
+
 using gpb_server::Preferences;
 
 namespace {
@@ -62,7 +64,9 @@ bool differInProxies(const Preferences& one, const Preferences& other)
 void applyPreferencesLater(ZT::AdminRequestData& request, Preferences saved,
                            std::optional<DB_LDAPServer> loginServer, bool hasOtherProxies)
 {
-    request.addDeferredAction([&request, hasOtherProxies, saved = std::move(saved),
+    static std::atomic<quint64> saves{0}; // counted while other saves wait
+    request.addDeferredAction([&request, hasOtherProxies, number = ++saves,
+                               saved = std::move(saved),
                                loginServer = std::move(loginServer)]() mutable {
         updateDirectoryMetric(saved.ldapserver_size() > 0);
         IntegratedInventoryInquirer::instance().setRefreshPeriod(
@@ -74,7 +78,7 @@ void applyPreferencesLater(ZT::AdminRequestData& request, Preferences saved,
             ZT::DjangoService::instance().sharedSecret().toStdString());
         if (!applyPreferencesToWebServices(
                 {request.session.sessionKeyHash, request.session.userName}, saved,
-                loginServer ? &*loginServer : nullptr, hasOtherProxies))
+                loginServer ? &*loginServer : nullptr, hasOtherProxies, number))
             request.reply.set_result(admin_result::kUnexpectedError);
     });
 }

@@ -1,4 +1,5 @@
 // Saving preferences, on a running admin server.
+#include "runtime/text.h"
 #include "support/admin_server.h"
 #include "support/change_feed.h"
 #include "support/database_keys.h"
@@ -8,6 +9,8 @@
 #include <QTcpSocket>
 
 #include <gmock/gmock.h>
+
+#include <future>
 
 using namespace admin_result;
 using namespace gpb_server;
@@ -170,6 +173,34 @@ TEST(SavedPreferences, CountByTheirCommitAlone)
     EXPECT_THAT(log, HasSubstr("Could not update inventory preferences"));
     EXPECT_THAT(log, HasSubstr("Fingerprint synchronization error"));
     EXPECT_THAT(office.requests(kCustomFields), ElementsAre());
+}
+
+TEST(SavedPreferences, AreNotUndoneByAnEarlierSaveThatHasWaitedForAService)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Office office;
+    const auto settings = [](const QString& user) {
+        return QString(kProxy).replace("hush-proxy", user) +
+               fillText("imagingsettings { items { uuid: 'i' user_data: '%1:word' } }", user);
+    };
+    const QString key = office.server.openSessionWithAllKeys("bert");
+    office.companion.change(kLoginServer, {{"delay", 4}});
+    auto earlier = std::async(std::launch::async, [&] {
+        return resultOf(office.server.logOn(key)->ask(
+            ZTS_ADMIN_SET_PREFERENCES, {},
+            bytesOf<Preferences>("serverName: 's' " + settings("early"))));
+    });
+    ASSERT_TRUE(waitFor([&] { return office.requests(kLoginServer).size() == 1; }));
+    office.companion.change(kLoginServer, {});
+    EXPECT_EQ(office.save(settings("late")), kDone);
+    EXPECT_EQ(earlier.get(), kDone);
+
+    EXPECT_EQ(office.stored().proxy_server_credentials().authentications(0).password(), "late");
+    EXPECT_TRUE(waitFor([&] {
+        const QList<QJsonObject> users = office.requests("POST auth/api/v1/imaging_users");
+        return !users.isEmpty() && users.last()["body"].toString().contains("late");
+    }));
 }
 
 TEST(SavedPreferences, OfWhoMayOnlyEnrolChangeThreeValues)
