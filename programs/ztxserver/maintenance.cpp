@@ -7,6 +7,7 @@
 #include "admindb/content/folder_repair.h"
 #include "admindb/directories/directory_servers.h"
 #include "admindb/groups/smart_filter.h"
+#include "admindb/settings/app_token.h"
 #include "admindb/settings/name_value_pair.h"
 #include "admindb/settings/preferences.h"
 #include "filesets/store/crc_reset.h"
@@ -85,6 +86,14 @@ bool renewProxySettingsKey(const QString& oldKeyFile)
         return storeProxyConfig(*list);
     logMessage(kLogFatal, "Failed to renew proxy settings, neither key opens them");
     return false;
+}
+
+// The token lies under the same key, but its table is the web application's to write.
+void warnOfUnreadableToken(const Connection& connection)
+{
+    if (QString token; !getInvSharedSecret(connection, token))
+        logMessage(kLogWarn, "The current key doesn't open the web application's token. Until the "
+                             "web application has renewed it, it will refuse the servers.");
 }
 
 } // namespace
@@ -213,6 +222,7 @@ try {
     const bool hasValues = DB_NameValuePair::upgradeEncryptedRows(connection, oldKeyFile);
     const bool hasPasswords = DB_LDAPServer::renewPasswords(connection, oldKeyFile);
     transaction.commit();
+    warnOfUnreadableToken(connection);
     return renewProxySettingsKey(oldKeyFile) && hasValues && hasPasswords ? kDone : kFailed;
 } catch (const std::exception& error) {
     logMessage(kLogFatal, "Failed to renew proxy settings, %1", error.what());

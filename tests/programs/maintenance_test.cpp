@@ -73,6 +73,14 @@ struct Installation {
         server.updateToDB(database.connection());
         serverSettings()->setValue("proxyConfig", encryptUsingDBEncryptionKey(kProxies));
     }
+    void storeToken()
+    {
+        database.run(fillText(
+            "INSERT INTO public.ztauth_user VALUES (2, 'ztadmin', true) ON CONFLICT DO NOTHING;"
+            "DELETE FROM public.ztauth_apptoken; INSERT INTO public.ztauth_apptoken "
+            "(user_id, token, is_default) VALUES (2, '\\x%1', true)",
+            QString(encryptUsingDBEncryptionKey("secret").toHex())));
+    }
     QString secrets()
     {
         return fillText(
@@ -112,6 +120,27 @@ TEST(Maintenance, CorrectsTheCrcsOfWhatItCanRead)
                              "ORDER BY id) FROM admin.file"),
         "3421780262/7 7/3421780262 0/7 7/7 7/7 7/7");
     EXPECT_THAT(ztxserver({"-F"}), Not(HasSubstr("Re-written")));
+}
+
+TEST(Maintenance, GivesEachOfManyFilesItsOwnCrc)
+{
+    if (!inOwnFolders())
+        return;
+    Installation system;
+    constexpr int kFiles = 150;
+    system.database.run(fillText("INSERT INTO admin.file (id, parent_id, name, data_fork_size) "
+                                 "SELECT n, 99, '', 1 FROM generate_series(1, %1) n",
+                                 kFiles));
+    QStringList crcs;
+    for (int id = 1; id <= kFiles; ++id) {
+        const QString path = filesetRevisionZtdPath(serverPaths().dataFolder, id, 'D');
+        writeFork(path, QByteArray(id % 16 == 1 ? 1000000 + id : id, 'x'));
+        crcs += QString::number(crc32OfFile(path));
+    }
+    ztxserver({"-F"});
+    EXPECT_EQ(system.database.read(
+                  "SELECT string_agg(crc_data_fork::text, ' ' ORDER BY id) FROM admin.file"),
+              crcs.join(' '));
 }
 
 TEST(Maintenance, RepairsFoldersPermissionsAndPlainSecrets)
@@ -166,6 +195,7 @@ TEST(Maintenance, RenewsTheDatabaseKey)
     Installation system;
     const QString foreignKey = useDatabaseKey('f'), oldKey = useDatabaseKey('k');
     system.storeSecrets();
+    system.storeToken();
     const QString secrets = system.secrets();
     ASSERT_EQ(secrets, QString::fromUtf8("mdm.example pässword proxies"));
 
@@ -176,9 +206,11 @@ TEST(Maintenance, RenewsTheDatabaseKey)
     ztxserver({"-renewdbkey", "-oldkey"}, 1);
     EXPECT_EQ(system.state(), before);
 
-    system.runTwice({"-oldkey", oldKey, "-renewdbkey"});
+    const auto tokenIsLeft = HasSubstr("doesn't open the web application's token");
+    EXPECT_THAT(system.runTwice({"-oldkey", oldKey, "-renewdbkey"}), tokenIsLeft);
     EXPECT_EQ(system.secrets(), secrets);
-    ztxserver({"-renewdbkey"});
+    system.storeToken(); // as the web application does
+    EXPECT_THAT(ztxserver({"-renewdbkey"}), Not(tokenIsLeft));
     EXPECT_EQ(system.secrets(), secrets);
 
     useDatabaseKey('z'); // and the one before is lost

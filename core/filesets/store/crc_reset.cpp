@@ -7,8 +7,14 @@
 #include "runtime/paths.h"
 
 #include <QFileInfo>
+#include <QtConcurrent>
 
 namespace {
+
+// One thread is slower than a fast disk; many would take it from the servers, which may be running.
+constexpr int kReaders = 4;
+// Few, so that a CRC is written soon after its file was read.
+constexpr std::ptrdiff_t kBatchSize = 64;
 
 struct Fork {
     quint32 fileId;
@@ -33,29 +39,49 @@ std::vector<Fork> storedForks(const ZT::DatabaseConnectionPtr& connection)
     return forks;
 }
 
-void check(const ZT::DatabaseConnectionPtr& connection, const Fork& fork)
+struct Reading {
+    QString path;
+    std::optional<quint32> crc;
+};
+
+Reading readFork(const Fork& fork)
 {
     // The row describes the latest upload. Until that is published the store has the one before.
     const QString& dataFolder = serverPaths().dataFolder;
-    QFileInfo file(adminWorkPath(dataFolder, fork.fileId, fork.kind));
-    if (!file.exists())
-        file.setFile(filesetRevisionZtdPath(dataFolder, fork.fileId, fork.kind));
-    const QString path = file.filePath();
-    if (file.isDir()) {
-        logMessage(kLogFatal, "*** serious error - %1 is a directory, and it should be a file",
-                   path);
-        return;
-    }
-    const std::optional<quint32> crc = tryCrc32OfFile(path);
+    const QString uploaded = adminWorkPath(dataFolder, fork.fileId, fork.kind);
+    const QString published = filesetRevisionZtdPath(dataFolder, fork.fileId, fork.kind);
+    const bool isPublished = !QFileInfo::exists(uploaded) && QFileInfo::exists(published);
+    const QString& path = isPublished ? published : uploaded;
+    return {path, tryCrc32OfFile(path)};
+}
+
+void correct(const ZT::DatabaseConnectionPtr& connection, const Fork& fork, const Reading& reading)
+{
+    const auto& [path, crc] = reading;
     if (!crc) {
-        logMessage(kLogFatal, "*** cannot checksum file %1 because it could not be opened",
-                   file.exists() ? path : adminWorkPath(dataFolder, fork.fileId, fork.kind));
+        logMessage(kLogFatal,
+                   QFileInfo(path).isDir()
+                       ? "*** serious error - %1 is a directory, and it should be a file"
+                       : "*** cannot checksum file %1 because it could not be opened",
+                   path);
         return;
     }
     if (*crc != fork.storedCrc)
         dbFilesSetForkCRC(connection, fork.fileId, fork.kind == 'D', *crc);
     logMessage(kLogInfo, "CRC = %1 for file %2 (%3)", *crc, path,
                *crc == fork.storedCrc ? "Verifies OK - DB not updated" : "Re-written to DB");
+}
+
+void check(const ZT::DatabaseConnectionPtr& connection, const std::vector<Fork>& forks)
+{
+    QThreadPool readers;
+    readers.setMaxThreadCount(kReaders);
+    for (auto fork = forks.begin(); fork != forks.end();) {
+        const auto end = fork + std::min(kBatchSize, forks.end() - fork);
+        for (const Reading& reading :
+             QtConcurrent::blockingMapped<QList<Reading>>(&readers, fork, end, readFork))
+            correct(connection, *fork++, reading);
+    }
 }
 
 } // namespace
@@ -69,8 +95,7 @@ void dbFilesResetAllFileCRCValues(const ZT::DatabaseConnectionPtr& connection)
             logMessage(kLogInfo,
                        "cross-checking data/resource CRC values for %1 files in the database",
                        forks.size());
-            for (const Fork& fork : forks)
-                check(connection, fork);
+            check(connection, forks);
         },
         "%1: unable to cross check CRCs for all files in DB, reason = %2", __func__);
 }
