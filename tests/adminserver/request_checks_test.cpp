@@ -55,3 +55,15 @@ TEST(RequestChecks, KnowEveryCodeOfTheProtocol)
         }
     }
 }
+
+// These only name change packets, or are the web application's to answer.
+TEST(RequestChecks, LeaveOnlyKnownCodesWithoutAHandler)
+{
+    QList<int> unserved;
+    for (int code = AdminRequestType_MIN; code <= AdminRequestType_MAX; ++code) {
+        if (AdminRequestType_IsValid(code) && !adminRequestKind(AdminRequestType(code)).handler)
+            unserved += code;
+    }
+    EXPECT_EQ(unserved, (QList<int>{0,  15, 22, 24, 28, 29,  50,  51,  52,  56,
+                                    58, 61, 63, 64, 68, 107, 116, 120, 121, 122}));
+}

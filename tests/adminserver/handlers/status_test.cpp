@@ -153,6 +153,47 @@ TEST(KioskCategories, AreStoredOnlyAsATree)
     EXPECT_EQ(admin.ask(ZTS_LIST_ALL_KIOSK_CATEGORIES).result, kIllegalRequest);
 }
 
+TEST(StatusesAndKioskCategories, ReachConsoles)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    AdminServer server;
+    TestDatabase& database = server.system.database;
+    const quint32 app = makeFileset(database, "App", 99, ItemType::PlayStoreFileset);
+    database.run(desktopClient(1, "desk") + mobileClient(2, 24, "phone") +
+                 fillText("INSERT INTO admin.user_status (user_id, fileset_revision_id, "
+                          "last_status) VALUES (1, %1, 4), (2, %1, 4)",
+                          app));
+    const auto console = server.logOn(server.openSessionWithAllKeys("anna"));
+    const auto ask = [&](AdminRequestType code, const QList<quint64>& fields = {}) {
+        const ConsoleAnswer answer = console->ask(code, fields).value();
+        EXPECT_EQ(answer.result(), kDone) << AdminRequestType_Name(code);
+        return answer.data;
+    };
+    EXPECT_EQ(
+        messageIn<UserStatusDataResponse>(ask(ZTS_SERVER_GET_ALL_CLIENT_STATS)).userstatus_size(),
+        2);
+    for (const quint64 client : {1, 2}) {
+        const auto brief =
+            messageIn<UserStatusData>(ask(ZTS_SERVER_GET_SHORT_USER_STATS, {client}));
+        EXPECT_EQ(brief.ucgid(), client);
+        EXPECT_EQ(brief.filesetdata_size(), 0);
+        const auto full = messageIn<UserStatusData>(ask(ZTS_SERVER_GET_USER_STATS, {client}));
+        ASSERT_EQ(full.filesetdata_size(), 1);
+        EXPECT_EQ(full.filesetdata(0).fs_revision_id(), app);
+        EXPECT_EQ(full.filesetdata(0).has_fileset_info(), client == 2);
+    }
+    EXPECT_EQ(resultOf(console->ask(ZTS_SERVER_GET_USER_STATS, {3})), kIllegalRequest);
+
+    const QByteArray list = bytesOf<gpb_kiosk::KioskCategoryResponse>(
+        "categories { id: 1 parent_id: 0 name: 'School' }");
+    EXPECT_EQ(resultOf(console->ask(ZTS_SET_KIOSK_CATEGORIES, {}, list)), kDone);
+    EXPECT_EQ(resultOf(server.logOn(server.openSession("bert"))
+                           ->ask(ZTS_SET_KIOSK_CATEGORIES, {}, QByteArray())),
+              kPermissionDenied);
+    EXPECT_EQ(ask(ZTS_LIST_ALL_KIOSK_CATEGORIES), list);
+}
+
 TEST(Logs, AreShownToConsoles)
 {
     if (!inOwnFolders(Network::Own))
