@@ -1,6 +1,8 @@
 #include "admindb/settings/name_value_pair.h"
-#include "filesets/formats/manifest_blob.h"
+#include "clientserver/cache/manifests.h"
+#include "clientserver/cache/server_db_cache.h"
 #include "filesets/store/fileset_paths.h"
+#include "runtime/db/transaction.h"
 #include "support/downloads.h"
 #include "support/message_text.h"
 #include "support/smart_groups.h"
@@ -183,6 +185,28 @@ TEST(Manifests, StayWhenTheNewOnesCannotBeRead)
 
     school.store(3, QString("manifests { model_number: 3 user_id: 1001 }"));
     EXPECT_EQ(school.manifest("dlFI:M id=1001", "a").model_number(), 3);
+}
+
+TEST(Manifests, ComeWithTheirNumberAlsoWithoutANotice)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    TestDatabase database;
+    ServerDBCache& cache = ServerDBCache::instance();
+    cache.addStep(ManifestCache::instance());
+    const auto served = [&] {
+        return std::pair(cache.getModelNumber(),
+                         ManifestCache::instance().manifests()->getUserManifest({}).model_number());
+    };
+    for (const int number : {1, 2}) {
+        updateModel();
+        ZT::DatabaseTransaction transaction("cycle", database.connection());
+        Cycle cycle = cache.syncData();
+        EXPECT_EQ(served(), std::pair(number - 1, number - 1));
+        transaction.commit();
+        cycle.committed();
+        EXPECT_EQ(served(), std::pair(number, number));
+    }
 }
 
 TEST(Manifests, ForImagingCarryWhatTheMachineIsKnownBy)
