@@ -1,6 +1,7 @@
 #include "smartgroups/evaluation/pass.h"
 
 #include "runtime/log.h"
+#include "runtime/process/crash_handler.h"
 #include "smartgroups/evaluation/directory.h"
 #include "smartgroups/evaluation/reports.h"
 
@@ -165,6 +166,7 @@ SmartFilterEvaluationThread::SmartFilterEvaluationThread(SmartFilterMembershipDa
     : m_thread([this, &inquirer, data = std::move(data),
                 completion = std::move(completion)](std::stop_token stop) mutable {
           QThread::currentThread()->setObjectName(QStringLiteral("smart groups"));
+          reportStackOverflowsOfThisThread();
           try {
               if (auto reports = collectIntegratedReports(data, inquirer, stop))
                   m_outcome = Outcome{
