@@ -54,15 +54,31 @@ void logUnstorable(ucgid_t client, const ReportedStatuses& statuses)
     }
 }
 
-StatusRecords recordsOf(const StatusesByRevision& stored)
+// Locks the rows. Only what the merge needs: whole messages would cost a fifth of the write-back.
+std::unordered_map<ucgid_t, StatusRecords> lockRecords(const ZT::DatabaseConnectionPtr& connection,
+                                                       std::span<const ucgid_t> clients)
 {
-    StatusRecords records;
-    records.reserve(stored.size());
-    for (const auto& [revision, row] : stored)
-        records.emplace(revision, StatusRecord{row.status(), row.status_from_user(),
-                                               row.fileset_info().fs_type() ==
-                                                   gpb_server::FilesetInfo::OS_UPDATE,
-                                               row.is_selected_by_default()});
+    ZT::DatabaseQuery rows(
+        connection,
+        "SELECT U.user_id, U.fileset_revision_id, U.last_status, U.status_from_user, "
+        "U.revision_selected_by_default, U.fileset_revision_id IN ("
+        "  SELECT R.id FROM admin.fileset_revision R JOIN admin.fileset F ON F.id = R.fileset_id"
+        "  WHERE F.sub_type IN (?, ?)) "
+        "FROM admin.user_status U "
+        "WHERE U.user_id = ANY(?::bigint[]) AND U.fileset_revision_id <> 0 "
+        "ORDER BY U.id FOR UPDATE OF U");
+    rows.bindValues(int(ItemType::IosUpdateFileset), int(ItemType::MacOsMdmUpdateFileset),
+                    ZT::idArray(std::vector(clients.begin(), clients.end())));
+    std::unordered_map<ucgid_t, StatusRecords> records;
+    ZT::logFailure(
+        [&] {
+            while (rows.next())
+                records[rows.valueULongLong(0)].emplace(
+                    rows.valueUInt(1), StatusRecord{rows.valueInt(2), rows.valueInt(3),
+                                                    rows.valueBool(5), rows.valueBool(4)});
+        },
+        "[%1]: unable to find status records for userID %2, reason = %3", __func__,
+        fillText("(%1 clients)", clients.size()));
     return records;
 }
 
@@ -110,12 +126,11 @@ void writeFilesetStatuses(const ZT::DatabaseConnectionPtr& connection, const Sta
         logUnstorable(client, reportOf(reports, client).statuses);
 
     const auto write = [&](std::span<const ucgid_t> clients) {
-        StatusesByClient stored =
-            getAllFilesetsWithoutScripts(connection, {clients.begin(), clients.end()}, true);
+        auto stored = lockRecords(connection, clients);
         StatusBatch batch;
         for (const ucgid_t client : clients) {
             const Report report = reportOf(reports, client);
-            StatusRecords records = recordsOf(stored[client]);
+            StatusRecords& records = stored[client];
             static LogThrottle throttle;
             if (!mergeFilesetStatuses(records, report.statuses, report.isFull))
                 throttle.log(kLogFatal, "Client %1 has %2 fileset statuses: no more are written",
