@@ -60,6 +60,7 @@ int run(QCoreApplication& application)
     installTerminationHandlers(application);
     ignoreSigPipe();
     setupCrashHandlers();
+    logPlatformBanner();
 
     if (!isFilesetStorageServiceEnabled()) {
         logMessage(kLogInfo, "HTTP Fileset service is not enabled.");

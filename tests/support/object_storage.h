@@ -81,8 +81,9 @@ public:
 // See tools/s3-relay.
 class Relay : public ToolInFolder {
 public:
-    explicit Relay(const S3Settings& behind)
-        : ToolInFolder("tools/s3-relay", {QString::number(QUrl(behind.endpoint.c_str()).port())},
+    explicit Relay(const S3Settings& behind, const QStringList& pem = {})
+        : ToolInFolder("tools/s3-relay",
+                       QStringList(QString::number(QUrl(behind.endpoint.c_str()).port())) + pem,
                        "port"),
           settings(behind)
     {

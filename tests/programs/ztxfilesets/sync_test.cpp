@@ -404,19 +404,37 @@ TEST_F(Sync, TellsWhatTheStorageHasRefused)
                                      "Error listing object on S3 - The request signature")));
 }
 
-TEST_F(Sync, ReachesABucketBeforeTheHostName)
+TEST_F(Sync, ReachesABucketBeforeTheHostNameIfTheSystemTrustsIt)
 {
     if (!begin())
         return;
-    const QString hosts = installRootPath() + "/hosts";
-    writeStoreFile(hosts, ("127.0.0.1 " + settings.bucket + ".s3.localhost\n").c_str());
+    const QString host = QString::fromStdString(settings.bucket) + ".s3.localhost";
+    const QString hosts = installRootPath() + "/hosts", pem = installRootPath() + "/s3.pem";
+    writeStoreFile(hosts, "127.0.0.1 " + host.toUtf8() + "\n");
     device::output("mount", {"--bind", hosts, "/etc/hosts"});
-    relay->settings.endpoint.replace(7, 9, "s3.localhost");
+    writeStoreFile(pem, device::output("openssl", {"req", "-x509", "-newkey", "rsa:2048", "-nodes",
+                                                   "-keyout", "-", "-subj", "/CN=" + host,
+                                                   "-addext", "subjectAltName=DNS:" + host}));
+    relay = std::make_unique<Relay>(settings, QStringList{pem});
+    relay->settings.endpoint.replace(0, 16, "https://s3.localhost");
+    const S3Connection mistrusting(relay->settings);
+    auto refused = std::async(std::launch::async, [&] {
+        return mistrusting.send({"GetBucketLocation", "GET", {}, {{"location", ""}}});
+    });
+
+    device::output("mount", {"-t", "tmpfs", "none", "/etc/ssl/certs"});
+    const auto quit = qScopeGuard(requestQuit);
+    QFile::copy(pem, "/etc/ssl/certs/ca-certificates.crt");
     restart();
     publishRevision(12, 3, files);
     ASSERT_EQ(sync(), "");
-    EXPECT_THAT(ask(12, 3).index_url(), HasSubstr("//" + settings.bucket + ".s3.localhost:"));
+    EXPECT_THAT(ask(12, 3).index_url(), testing::StartsWith("https://" + host.toStdString() + ":"));
     EXPECT_TRUE(gives(12, 3, files));
+
+    requestQuit(); // it would go on trying for minutes
+    EXPECT_EQ(refused.wait_for(20s), std::future_status::ready);
+    EXPECT_TRUE(refused.get().failed());
+    EXPECT_THAT(relay->requests("location"), IsEmpty());
 }
 
 TEST_F(Sync, RenewsAddressesBeforeTheyEnd)
