@@ -77,12 +77,16 @@ TEST(ModelUpdate, PublishesContentAndRemovesWhatWasDeleted)
     EXPECT_EQ(versions(), "1/0, 1/0");
 
     // A run that fails after it has moved files keeps the work copies for the next one.
+    // The container that it has made for a revision without one doesn't count.
     uploadFork(database, file, "changed");
+    FilesetContainerDescriptor lost{other, filesetsZtFolderPath(model.data, other)};
+    ASSERT_TRUE(QFile::remove(lost.path));
     database.run("ALTER TABLE admin.smart_filter_copy RENAME TO away");
     EXPECT_THROW(updateModel(), std::runtime_error);
     database.run("ALTER TABLE admin.away RENAME TO smart_filter_copy");
     EXPECT_EQ(updateModel(), 4);
-    EXPECT_EQ(versions(), "1/0, 2/0");
+    EXPECT_EQ(versions(), "2/0, 2/0");
+    EXPECT_EQ(readFilesetContainerFiles(lost).version, 2u);
     EXPECT_EQ(readFilesetContainerFiles(container).version, 2u);
     EXPECT_EQ(readFileContents(filesetRevisionZtdPath(model.data, file, 'D')), "changed");
     EXPECT_EQ(workFolderNames().size(), 1);

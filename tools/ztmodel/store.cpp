@@ -118,6 +118,32 @@ std::vector<quint32> containerIds()
     return ids;
 }
 
+// A run that wasn't committed has left its containers with a version that no manifest names.
+bool isAhead(quint32 revisionId, quint32 version)
+{
+    FilesetContainerDescriptor container{revisionId,
+                                         filesetsZtFolderPath(dataFolder(), revisionId)};
+    try {
+        readFilesetContainerHeader(container);
+    } catch (const ContainerError&) {
+        return false;
+    }
+    return container.header.revisionVersion > version;
+}
+
+IDSet revisionsWithContainer(const ZT::DatabaseConnectionPtr& connection)
+{
+    ZT::DatabaseQuery revisions(
+        connection, "SELECT id, version FROM admin.fileset_revision WHERE id = ANY(?::bigint[])");
+    revisions.addBindValue(ZT::idArray(containerIds()));
+    IDSet ids;
+    while (revisions.next()) {
+        if (!isAhead(revisions.valueUInt(0), revisions.valueUInt(1)))
+            ids.insert(revisions.valueUInt(0));
+    }
+    return ids;
+}
+
 } // namespace
 
 std::vector<Fork> publishContent(const ZT::DatabaseConnectionPtr& connection)
@@ -135,7 +161,7 @@ std::vector<Fork> publishContent(const ZT::DatabaseConnectionPtr& connection)
         "WHERE modified_flag <> 0 OR id <> ALL(?::bigint[]) "
         "OR id IN (SELECT fileset_revision_id FROM admin.file WHERE id = ANY(?::bigint[])) "
         "RETURNING id");
-    changed.bindValues(ZT::idArray(containerIds()), ZT::idArray(files));
+    changed.bindValues(ZT::idArray(revisionsWithContainer(connection)), ZT::idArray(files));
     while (changed.next())
         publishContainer(connection, changed.valueUInt(0));
     return forks;
