@@ -206,9 +206,16 @@ void PeriodicChecks::exchangeWithDatabase()
     // failure: the next attempt comes with the next period, not with the next second.
     const auto rest = qScopeGuard([this] { m_nextExchange = QDeadlineTimer(kExchangePeriod); });
     checkLogLevelFile();
+    const ServerDBCache& cache = ServerDBCache::instance();
+    const bool wasAnnounced = cache.isModelChanged();
+    const qint32 modelNumber = cache.getModelNumber();
     runCycle("Admin DB: periodic checks", [](const ZT::DatabaseConnectionPtr& connection) {
         const auto preferences = DB_Preferences::getPreferences(connection, true);
         logChanges(*gPrefs(), preferences);
         setPrefs(preferences);
     });
+    // The notice that got lost would have ended the update's pause, too. After one that came, a
+    // pause is that of the next update.
+    if (!wasAnnounced && cache.getModelNumber() != modelNumber)
+        ZT::SslServer::instance().pauseAccepting(false);
 }

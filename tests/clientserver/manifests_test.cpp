@@ -32,13 +32,17 @@ struct School : DownloadServer {
     }
 
     // In place of a model update: the manifests as they are given.
-    void store(int number, const QByteArray& manifests)
+    void storeUnannounced(int number, const QByteArray& manifests)
     {
         database().run(fillText(
             "INSERT INTO admin.name_value_pair (name, value) VALUES ('%1', '\\x%2'), "
             "('model_info', '\\x08%3') ON CONFLICT (name) DO UPDATE SET value = EXCLUDED.value",
             userManifestResponseCacheKey(), manifests.toHex(),
             QByteArray(1, char(number)).toHex()));
+    }
+    void store(int number, const QByteArray& manifests)
+    {
+        storeUnannounced(number, manifests);
         bus.publish(nats_subjects::kServerUpdateModelFinished, {});
     }
     void store(int number, const QString& manifests)
@@ -207,6 +211,23 @@ TEST(Manifests, ComeWithTheirNumberAlsoWithoutANotice)
         cycle.committed();
         EXPECT_EQ(served(), std::pair(number, number));
     }
+}
+
+TEST(Manifests, AreNotKeptBehindAPauseWhoseEndGotLost)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    School school;
+    school.start();
+    const auto cycles = [&] { return school.process->log().count("syncData() finished"); };
+    ASSERT_TRUE(waitFor([&] { return cycles() >= 2; })); // the next is a whole period away
+    const auto before = cycles();
+    school.bus.publish(nats_subjects::kServerUpdateModelStarted, {});
+    school.storeUnannounced(1, bytesOf<gpb_client::UserManifestResponse>(
+                                   "manifests { model_number: 1 user_id: 1001 }"));
+
+    ASSERT_TRUE(waitFor([&] { return cycles() > before; }, 90'000));
+    EXPECT_EQ(school.manifest("dlFI:M id=1001", "a").model_number(), 1); // on a new connection
 }
 
 TEST(Manifests, ForImagingCarryWhatTheMachineIsKnownBy)
