@@ -71,10 +71,7 @@ bool SmartGroupService::readModel(const ZT::DatabaseConnectionPtr& connection, C
 {
     // At once: no device may be told of a group whose manifest is about to go.
     shared().cache.readSmartFilterCopyUcgIds(connection);
-    cycle.onCommit([this] {
-        emit IntegratedInventoryInquirer::instance()._refreshAllQueries();
-        m_schedule->askForNormalPass();
-    });
+    cycle.onCommit([this] { m_schedule->onModelUpdate(); });
     return true;
 }
 

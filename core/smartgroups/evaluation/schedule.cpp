@@ -35,6 +35,13 @@ void SmartFilterSchedule::askForNormalPass()
     m_isHeldBack = false;
 }
 
+void SmartFilterSchedule::onModelUpdate()
+{
+    emit m_with.inquirer._refreshAllQueries();
+    m_hasModelChanged = true;
+    askForNormalPass();
+}
+
 void SmartFilterSchedule::refreshSmartGroupQueries(const QByteArray& definition)
 {
     const UniqueJsonQueries queries =
@@ -88,6 +95,7 @@ void SmartFilterSchedule::check(bool isWorkingRun)
 {
     if (m_detector.takeChanged()) {
         logMessage(kLogDebug, "handlePeriodicChecks, inventory cache changed");
+        m_hasInventoryChanged = true;
         askForNormalPass();
     }
     if (m_pass && m_pass->isFinished())
@@ -122,6 +130,10 @@ void SmartFilterSchedule::startDuePass(const ZT::DatabaseConnectionPtr& connecti
     const bool isFast = !m_isNormalPassWanted && hasElapsed(m_fast);
     if (m_pass || !(m_isNormalPassWanted || isFast || hasElapsed(m_normal)))
         return;
+    logMessage(kLogDebug,
+               "Smart Filter: %1, merging new identities with DB, modelUpdateOccurred: %2, "
+               "inventoryCacheChanged: %3",
+               "void handlePeriodicChecks()", m_hasModelChanged, m_hasInventoryChanged);
     m_with.identities.syncUserIdentities(connection);
     logMessage(kLogDebug, "Smart Filter: queueing up the request to re-eval all %1 smart filters",
                isFast ? "FAST" : "NORMAL");
@@ -139,6 +151,7 @@ void SmartFilterSchedule::startSmartFilterEvaluation(const ZT::DatabaseConnectio
 
     m_pass = std::make_unique<ZT::SmartFilterEvaluationThread>(std::move(data), m_with.inquirer);
     m_passScope = scope;
+    m_hasModelChanged = m_hasInventoryChanged = false;
     if (scope == Scope::Published)
         m_isNormalPassWanted = false;
     if (hasEvents)
@@ -177,6 +190,8 @@ void SmartFilterSchedule::onPassFinished()
 SmartGroupCache::Clients
 SmartFilterSchedule::writeResults(const ZT::DatabaseConnectionPtr& connection)
 {
+    logMessage(kLogTrace, "Smart Filter: processing evaluation matches.  %1 to sync to the DB",
+               m_queuedResults ? 1 : 0);
     if (!m_queuedResults)
         return {};
     ZT::DatabaseTransaction transaction(QStringLiteral("Smart Filter: writing results"),

@@ -30,6 +30,8 @@ public:
 
     // All groups are evaluated by a pass that starts after this call, before any fast one.
     void askForNormalPass();
+    // The same, after the inventory has been asked all queries again.
+    void onModelUpdate();
     // Has the inventory answer the queries of this definition again; a change brings a pass.
     void refreshSmartGroupQueries(const QByteArray& definition);
 
@@ -68,6 +70,8 @@ private:
     Interval m_normal{std::chrono::minutes(10), {}};
     Interval m_fast{std::chrono::minutes(1), {}};
     bool m_isNormalPassWanted = false;
+    bool m_hasModelChanged = false; // these two since the last pass began, for the log
+    bool m_hasInventoryChanged = false;
     bool m_isHeldBack = false; // by a failure or a model not yet served, until the next working run
 
     std::unique_ptr<ZT::SmartFilterEvaluationThread> m_pass;
