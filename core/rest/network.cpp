@@ -171,12 +171,11 @@ NetworkManager::NetworkManager()
 void NetworkManager::stop()
 {
     m_stopped = true;
-    // The connections go on their own thread.
+    // The connections go on their own thread; also those that only a running request still keeps.
     QMetaObject::invokeMethod(
         this,
         [this] {
-            delete m_quick;
-            delete m_slow;
+            qDeleteAll(findChildren<QNetworkAccessManager*>(Qt::FindDirectChildrenOnly));
             m_thread.quit();
         },
         Qt::QueuedConnection);

@@ -10,9 +10,14 @@
 #include "transport/trust/certificates.h"
 #include "transport/trust/revocation_store.h"
 
+#include <QAbstractEventDispatcher>
 #include <QDir>
+#include <QTemporaryDir>
+#include <QTimerEvent>
 
 #include <gtest/gtest.h>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -47,6 +52,21 @@ public:
     const QString name;
     bool willRetry = false;
 };
+
+enum class Timer { Daily, Revocations };
+
+// Lets that timer's time be up.
+void fireTimer(Security& object, Timer which)
+{
+    for (const auto& timer : QAbstractEventDispatcher::instance()->registeredTimers(&object)) {
+        if ((std::chrono::milliseconds(timer.interval) == 24h) == (which == Timer::Daily)) {
+            QTimerEvent event(timer.timerId);
+            QCoreApplication::sendEvent(&object, &event);
+            return;
+        }
+    }
+    ADD_FAILURE() << "no such timer";
+}
 
 class Lifecycle : public testing::Test {
 protected:
@@ -280,4 +300,61 @@ TEST_F(Lifecycle, InstallsNothingThatItCannotTrust)
     EXPECT_TRUE(waitFor([&] { return revoked->willRetry; }));
     EXPECT_TRUE(revoked->installed().isNull());
     EXPECT_FALSE(QFile::exists(revoked->certificatePath()));
+}
+
+TEST_F(Lifecycle, RenewsByItselfEveryDay)
+{
+    const auto device = deviceWith("--days=150");
+    companion.change(kRenew, {{"status", 503}});
+    ASSERT_TRUE(device->checkCertificate());
+    const QSslCertificate old = device->installed();
+    fireTimer(*device, Timer::Daily);
+    EXPECT_EQ(device->installed(), old);
+
+    companion.change(kRenew, {});
+    fireTimer(*device, Timer::Daily);
+    EXPECT_GT(device->installed().expiryDate(), old.expiryDate());
+    fireTimer(*device, Timer::Daily);
+    EXPECT_EQ(companion.requests(kRenew).size(), 3);
+}
+
+TEST_F(Lifecycle, LearnsOfRevocationsByItself)
+{
+    const auto device = deviceWith("");
+    int refreshes = 0;
+    QObject::connect(device.get(), &Security::signalCRLUpdated, [&] { ++refreshes; });
+    fireTimer(*device, Timer::Revocations);
+    EXPECT_EQ(refreshes, 0) << "without a CA";
+
+    ASSERT_TRUE(device->checkCertificate());
+    ca.run({"revoke", device->name});
+    EXPECT_FALSE(isCertificateRevoked(device->installed()));
+    fireTimer(*device, Timer::Revocations);
+    EXPECT_EQ(refreshes, 1);
+    EXPECT_TRUE(isCertificateRevoked(device->installed()));
+}
+
+TEST_F(Lifecycle, KeepsItsIdentityWhenItTrustsOtherCas)
+{
+    const auto device = deviceWith("");
+    ASSERT_TRUE(device->checkCertificate());
+    QSslConfiguration other;
+    other.setCaCertificates({ca.certificate("ca_for_clients")});
+    QSslConfiguration whenTold;
+    QObject::connect(device.get(), &Security::caUpdated,
+                     [&] { whenTold = device->tlsSettings().sslConfiguration; });
+    device->applyCaCertificates(other);
+    EXPECT_EQ(whenTold.caCertificates(), other.caCertificates());
+    EXPECT_EQ(whenTold.localCertificate(), device->certAndPKey().certificate());
+}
+
+TEST(CertificateFiles, TakeTheCertificateBackWhenTheKeyCannotFollow)
+{
+    const QTemporaryDir folder;
+    const CertificateFiles files(folder.path(), "key", "certificate");
+    ASSERT_TRUE(files.writeCertificate("old"));
+    QDir().mkpath(files.keyPath); // no file can be renamed to that
+    EXPECT_FALSE(files.writePair("new key", "new"));
+    EXPECT_EQ(readFileContents(files.certificatePath), "old");
+    EXPECT_EQ(QDir(folder.path()).entryList(QDir::Files), QStringList{"certificate"});
 }

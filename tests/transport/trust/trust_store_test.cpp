@@ -8,7 +8,23 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <set>
+
 namespace {
+
+// Tells connections apart, also when a new one has the descriptor of an old one.
+std::set<std::string> socketsOfThisProcess()
+{
+    std::set<std::string> sockets;
+    for (const auto& file : std::filesystem::directory_iterator("/proc/self/fd")) {
+        std::error_code closedMeanwhile;
+        const std::string name = std::filesystem::read_symlink(file, closedMeanwhile);
+        if (name.starts_with("socket:"))
+            sockets.insert(name);
+    }
+    return sockets;
+}
 
 class TrustStore : public testing::Test {
 protected:
@@ -46,6 +62,11 @@ TEST_F(TrustStore, DecidesWhomTheNextRequestTrusts)
     EXPECT_GT(log.count("SSL trust store updated with 1 certificate(s)."), 0);
     EXPECT_EQ(client.get("api/fingerprint").status, 200);
 
+    // While the CAs stay as they are, so does the connection.
+    const auto sockets = socketsOfThisProcess();
+    EXPECT_EQ(client.get("api/fingerprint").status, 200);
+    EXPECT_TRUE(std::ranges::includes(sockets, socketsOfThisProcess()));
+
     // A request that is under way isn't lost with its connections.
     companion.change("GET api/health_check", {{"delay", 1}});
     int status = -1;
@@ -56,6 +77,8 @@ TEST_F(TrustStore, DecidesWhomTheNextRequestTrusts)
     EXPECT_TRUE(client.get("api/fingerprint").failed());
     ASSERT_TRUE(waitFor([&] { return status >= 0; }));
     EXPECT_EQ(status, 200);
+    EXPECT_TRUE(waitFor([&] { return !std::ranges::includes(socketsOfThisProcess(), sockets); }))
+        << "the connection ends with its last request";
 }
 
 TEST_F(TrustStore, NoticesWhatIsWrittenIntoAFile)
