@@ -42,9 +42,6 @@
 
 namespace {
 
-constexpr int kStartFailed = 10;
-constexpr int kQuitExitCode = 100;
-
 struct ListenerSettings {
     uint connections;
     uint ioThreads;

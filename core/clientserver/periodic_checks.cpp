@@ -4,6 +4,7 @@
 #include "admindb/settings/preferences.h"
 #include "clientserver/cache/preferences.h"
 #include "clientserver/cache/server_db_cache.h"
+#include "clientserver/client_process.h"
 #include "clientserver/server_application.h"
 #include "clientserver/server_ports.h"
 #include "clientserver/smart_groups.h"
@@ -29,7 +30,6 @@ namespace {
 
 constexpr int kPeriodMs = 1000;
 constexpr std::chrono::seconds kExchangePeriod{30};
-constexpr int kQuitExitCode = 100;
 constexpr std::chrono::seconds kLongestEnd{28};
 constexpr std::chrono::seconds kLongestWaitForTasks{10};
 

@@ -35,8 +35,6 @@ namespace {
 
 using Mode = ServerOptions::Mode;
 
-constexpr int kStartFailed = 10;
-
 void startMetrics(Mode mode)
 {
     try {

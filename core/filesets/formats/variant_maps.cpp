@@ -18,13 +18,13 @@ constexpr QLatin1StringView kCertCheck("server_cert_check");
 constexpr QLatin1StringView kSafety("safety");
 constexpr QLatin1StringView kKeepRemoved("keep_removed");
 
+} // namespace
+
 bool isList(const QVariant& value)
 {
     return value.typeId() != QMetaType::QString && value.typeId() != QMetaType::QByteArray &&
            value.canConvert<QVariantList>();
 }
-
-} // namespace
 
 QVariantList elementsOf(const QVariant& value)
 {

@@ -4,8 +4,9 @@
 #include <QList>
 #include <QVariantMap>
 
-// Of a list of any kind, else none. QVariant::toList would take a text or bytes apart.
-QVariantList elementsOf(const QVariant& value);
+// A list of any kind. Texts and bytes are none, though QVariant::toList would take them apart.
+bool isList(const QVariant& value);
+QVariantList elementsOf(const QVariant& value); // none unless it is a list
 
 // How to reach a directory server. Such a map holds the password: never log it.
 void setDirectoryServerHostname(QVariantMap& settings, const QString& hostname);

@@ -1,5 +1,6 @@
 #include "smartgroups/rules/operators.h"
 
+#include "filesets/formats/variant_maps.h"
 #include "runtime/values.h"
 #include "smartgroups/rules/table.h"
 
@@ -10,13 +11,6 @@
 #include <optional>
 
 namespace {
-
-// Qt would make a list of its characters out of a text.
-bool isList(const QVariant& value)
-{
-    return value.typeId() != QMetaType::QString && value.typeId() != QMetaType::QByteArray &&
-           value.canConvert<QVariantList>();
-}
 
 QDate readVariantAsDate(const QVariant& value, const QLocale& locale)
 {
