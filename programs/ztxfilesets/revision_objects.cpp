@@ -34,14 +34,21 @@ public:
     const fs::path path;
 };
 
-Index loadIndex(const fs::path& path)
+std::optional<Index> readIndex(const fs::path& path)
 {
     Index index;
     std::ifstream file(path, std::ios::binary);
     // An empty file, as a power failure leaves it, would read as a revision without data.
     if (!file || !index.ParseFromIstream(&file) || index.entries().empty())
-        throw std::runtime_error("Failed to load archive index from " + path.string());
+        return std::nullopt;
     return index;
+}
+
+Index loadIndex(const fs::path& path)
+{
+    if (std::optional<Index> index = readIndex(path))
+        return std::move(*index);
+    throw std::runtime_error("Failed to load archive index from " + path.string());
 }
 
 void saveIndex(const Index& index, const fs::path& path)
@@ -159,6 +166,8 @@ private:
             logMessage(kLogInfo, lineIfMissing, path.string());
             const ScratchFile whole(key, ".tmp");
             download(key, whole.path);
+            if (!readIndex(whole.path))
+                throw DamagedObjectError(key.text() + " holds no index");
             fs::rename(whole.path, path);
         }
         return loadIndex(path);
@@ -167,7 +176,7 @@ private:
     // That of this version, when the bucket has it with all its data. An empty one for a revision
     // that needs none.
     std::optional<Index> wholeIndex() const
-    {
+    try {
         if (!m_present.contains(indexObjectKey(m_container))) {
             if (m_files.empty() && m_present.contains(containerObjectKey(m_container)))
                 return Index();
@@ -188,6 +197,10 @@ private:
             }
         }
         return isWhole ? std::optional(index) : std::nullopt;
+    } catch (const DamagedObjectError& error) {
+        logMessage(kLogWarn, "%1 is damaged in the bucket, uploading the revision again: %2",
+                   indexObjectKey(m_container).text(), error.what());
+        return std::nullopt;
     }
 
     // Whether what stays of the previous version's data is there and is this version's content: a
@@ -201,16 +214,21 @@ private:
         if (!m_present.contains(key) || !std::ranges::all_of(plan.kept.entries(), isThere))
             return false;
         const ScratchFile copy(key, ".tmp");
-        download(key, copy.path);
+        const auto cannotCompare = [&](const std::exception& error) {
+            logMessage(kLogWarn, "Cannot compare with %1: %2", key.text(), error.what());
+            return false;
+        };
         std::unordered_map<quint32, File> before;
         try {
+            download(key, copy.path);
             FilesetContainerDescriptor descriptor{key.revisionId,
                                                   QFile::decodeName(copy.path.c_str())};
             for (File& file : readFilesetContainerFiles(descriptor).entries)
                 before[file.id] = std::move(file);
         } catch (const ContainerError& error) {
-            logMessage(kLogWarn, "Cannot compare with %1: %2", key.text(), error.what());
-            return false;
+            return cannotCompare(error);
+        } catch (const DamagedObjectError& error) {
+            return cannotCompare(error);
         }
         std::unordered_set<quint32> staying;
         for (const DataIndexEntry& object : previousIndex.entries()) {

@@ -27,7 +27,7 @@ bool decompressPiece(ZstdExtractorState& state, ZSTD_inBuffer input, std::ostrea
         ZSTD_outBuffer output{state.outputBuffer.data(), state.outputBuffer.size(), 0};
         expected = ZSTD_decompressStream(state.stream.get(), &output, &input);
         if (ZSTD_isError(expected))
-            throw std::runtime_error(std::string("Error during decompression:") +
+            throw DamagedObjectError(std::string("Error during decompression:") +
                                      ZSTD_getErrorName(expected));
         checkWritten(file.write(state.outputBuffer.data(), std::streamsize(output.pos)));
     }
@@ -57,7 +57,7 @@ void ZstdExtractor::decompressTo(const fs::path& outPath, std::uint64_t compress
     ZstdExtractorState& state = *m_state;
     if (outPath.empty()) {
         if (compressedBytes > std::uint64_t(std::numeric_limits<std::streamoff>::max()))
-            throw std::runtime_error(kBroken);
+            throw DamagedObjectError(kBroken);
         if (compressedBytes != 0) // every seek empties the stream's buffer
             state.input.seekg(std::streamoff(compressedBytes), std::ios::cur);
         return;
@@ -71,12 +71,12 @@ void ZstdExtractor::decompressTo(const fs::path& outPath, std::uint64_t compress
         while (compressedBytes > 0) {
             const size_t size = std::min<std::uint64_t>(compressedBytes, state.inputBuffer.size());
             if (!state.input.read(state.inputBuffer.data(), std::streamsize(size)))
-                throw std::runtime_error(kBroken);
+                throw DamagedObjectError(kBroken);
             isFrameComplete = decompressPiece(state, {state.inputBuffer.data(), size, 0}, file);
             compressedBytes -= size;
         }
         if (!isFrameComplete)
-            throw std::runtime_error(kBroken);
+            throw DamagedObjectError(kBroken);
         file.close();
         checkWritten(file);
     } catch (const std::exception&) {

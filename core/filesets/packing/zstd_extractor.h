@@ -8,9 +8,15 @@
 #include <fstream>
 #include <functional>
 #include <memory>
+#include <stdexcept>
 #include <vector>
 
 struct ZSTD_DCtx_s;
+
+// The fault lies in the object's bytes, not with the files: another try would end the same way.
+struct DamagedObjectError : std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
 
 struct ZstdExtractorState {
     explicit ZstdExtractorState(const std::filesystem::path& path);

@@ -269,6 +269,26 @@ TEST_F(Sync, DeletesNothingForAStoreThatCannotBeRead)
     EXPECT_EQ(sync(), "");
 }
 
+TEST_F(Sync, ReplacesWhatIsDamagedInTheBucket)
+{
+    if (!begin())
+        return;
+    publishRevision(12, 3, files);
+    ASSERT_EQ(sync(), "");
+    const std::string frameWithoutIndex = device::fetch(ask(12, 3).data_url().at(0)).toStdString();
+    for (const std::string& damaged : {std::string("no frame"), frameWithoutIndex}) {
+        put("ZT12-3.index", damaged);
+        QDir(indexFolder().c_str()).removeRecursively();
+        EXPECT_EQ(sync(), "");
+        EXPECT_TRUE(gives(12, 3, files));
+    }
+
+    put("ZT12-3.container", "no frame");
+    publishRevision(12, 4, files);
+    EXPECT_EQ(sync(), "");
+    EXPECT_TRUE(gives(12, 4, files));
+}
+
 TEST_F(Sync, ARevisionWaitsForTheStore)
 {
     if (!begin())
