@@ -6,6 +6,7 @@
 #include "rest/clients.h"
 #include "rest/device_revocations.h"
 #include "rest/django_service.h"
+#include "rest/revocation_refresh.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/metrics.h"
 #include "runtime/names/nats_subjects.h"
@@ -19,6 +20,14 @@ namespace {
 // For the requests that wait their turn. They outlast the handler, in its thread's queue.
 Budget waitingPlaces(20'000);
 Budget waitingBytes(64 << 20, 4 << 10);
+
+// The preferences say where the auth service is, which has the revocation list.
+void locateAuthService()
+{
+    const auto closeDatabase = qScopeGuard([] { ZT::DatabaseMgr::releaseThreadConnection(); });
+    ZT::DjangoService::instance().pushMdmServerConfiguration(
+        DB_Preferences::getPreferences(ZT::DatabaseMgr::getConnection(), true));
+}
 
 } // namespace
 
@@ -40,16 +49,16 @@ void ClientRequestHandlerThread::start()
     reportStackOverflowsOfThisThread();
     try {
         const auto closeDatabase = qScopeGuard([] { ZT::DatabaseMgr::releaseThreadConnection(); });
-        // They say where the auth service is, which has the revocation list.
-        ZT::DjangoService::instance().pushMdmServerConfiguration(
-            DB_Preferences::getPreferences(ZT::DatabaseMgr::getConnection(), true));
+        locateAuthService();
         m_bus.setSecurityHandler(std::make_unique<msg::nats::ServerMessageSecurityHandler>(&m_bus));
     } catch (const std::exception& error) {
         m_failures.log(kLogWarn, "Devices can't be told from strangers yet, trying again: %1",
                        error.what());
         return QTimer::singleShot(m_retryPeriod, this, &ClientRequestHandlerThread::start);
     }
-    waitForRevocationLists(judgeDevices(*this, m_bus));
+    RevocationRefresh& revocations = judgeDevices(*this, m_bus);
+    followPreferences(revocations);
+    waitForRevocationLists(revocations);
 
     m_bus.addEncryptedSubject(nats_subjects::kClientServerHttpsFilesetsMetadata);
     m_subscription =
@@ -58,6 +67,24 @@ void ClientRequestHandlerThread::start()
             &ClientRequestHandlerThread::enqueue, Qt::DirectConnection);
     m_bus.subscribeTo(m_subscription.get());
     logMessage(kLogInfo, "starting client request handler.");
+}
+
+void ClientRequestHandlerThread::followPreferences(RevocationRefresh& revocations)
+{
+    const auto read = [this, &revocations] {
+        try {
+            locateAuthService();
+            revocations.refresh();
+        } catch (const std::exception& error) {
+            m_failures.log(kLogWarn, "The changed preferences can't be read: %1", error.what());
+        }
+    };
+    m_preferencesReader.setMaxThreadCount(1);
+    msg::nats::subscribe(m_bus, {{}, {}, nats_subjects::kServerMdmConfigChanged}, this,
+                         [this, read](const msg::Message&) {
+                             m_preferencesReader.clear(); // one that waits is enough
+                             m_preferencesReader.start(read);
+                         });
 }
 
 // On a thread of the bus.

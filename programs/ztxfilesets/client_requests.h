@@ -8,6 +8,9 @@
 #include "runtime/budget.h"
 #include "runtime/log_throttle.h"
 
+#include <QThreadPool>
+
+class RevocationRefresh;
 class SyncManager;
 
 class ClientRequestHandlerThread : public QObject {
@@ -21,6 +24,7 @@ public:
     void start();
 
 private:
+    void followPreferences(RevocationRefresh& revocations);
     void enqueue(const msg::Message& message);
     void handleRequest(const msg::Message& message);
 
@@ -29,4 +33,5 @@ private:
     const std::chrono::milliseconds m_retryPeriod;
     LogThrottle m_failures;
     std::unique_ptr<msg::Subscription> m_subscription;
+    QThreadPool m_preferencesReader; // devices don't wait for the database
 };

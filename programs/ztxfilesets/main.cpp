@@ -12,6 +12,7 @@
 #include "runtime/process/process_guard.h"
 #include "runtime/quit_flag.h"
 #include "startup/process_startup.h"
+#include "transport/proxy_settings.h"
 
 #include <QCoreApplication>
 #include <QSocketNotifier>
@@ -61,6 +62,7 @@ int run(QCoreApplication& application)
     ignoreSigPipe();
     setupCrashHandlers();
     logPlatformBanner();
+    logPlatformBanner();
 
     if (!isFilesetStorageServiceEnabled()) {
         logMessage(kLogInfo, "HTTP Fileset service is not enabled.");
@@ -68,6 +70,7 @@ int run(QCoreApplication& application)
     }
     logMessage(kLogInfo, "Initializing remote storage...");
     ZT::setDatabaseMgrClassName(QStringLiteral("filesets"));
+    applyNetworkProxySettings(); // for the revocation lists; the bucket is reached directly
     SyncManager syncManager;
     msg::nats::MessagingController bus(nullptr);
     const ApplicationController controller(bus, syncManager, &application);

@@ -29,10 +29,8 @@ public:
     }
     ~ServiceBus() override { qDeleteAll(QObjectList(children())); }
 
-    void announceModelUpdate()
-    {
-        m_bus.publish({nats_subjects::kServerUpdateModelFinishedFilesetsBuild, {}, nullptr});
-    }
+    void announce(const char* subject) { m_bus.publish({subject, {}, nullptr}); }
+    void announceModelUpdate() { announce(nats_subjects::kServerUpdateModelFinishedFilesetsBuild); }
     void setRecord(const QByteArray& json)
     {
         m_writer->put(nats_bucket::kFilesetsSyncProgress, json);

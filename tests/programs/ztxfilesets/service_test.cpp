@@ -2,6 +2,7 @@
 
 #include "service_bus.h"
 
+#include "admindb/settings/preferences.h"
 #include "support/client_server.h"
 #include "support/object_storage.h"
 #include "support/published_content.h"
@@ -150,6 +151,31 @@ TEST(FilesetService, GivesAPublishedFilesetToDevicesAndToNobodyElse)
     EXPECT_EQ(bus.record(), progress(4, 0));
     for (const char* secret : {"X-Amz", "tester", "testing"})
         EXPECT_FALSE(service.log().contains(secret));
+}
+
+TEST(FilesetService, FindsTheRevocationListWhereAdministratorsHaveMovedIt)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    exportSettings({"http://127.0.0.1:1", "key", "secret", "bucket"});
+    Installation site;
+    FilesetService service;
+    ASSERT_TRUE(service.waitForLog(kServing, 60'000));
+    EXPECT_EQ(site.addressesOf(12, 3).status(), NotFound);
+
+    site.system.companion->stop();
+    site.system.runTestCa({"revoke", "own"});
+    const Companion moved(site.system.certificates());
+    const auto connection = site.database().connection();
+    gpb_server::Preferences preferences = DB_Preferences::getPreferences(connection, false);
+    preferences.mutable_mdm()->set_admin_ssl_port(moved.port());
+    DB_Preferences::updateToDB(connection, preferences);
+    ServiceBus bus;
+    const auto updates = [&] { return service.log().count("CRL(s) updated"); };
+    const auto before = updates();
+    bus.announce(nats_subjects::kServerMdmConfigChanged);
+    EXPECT_TRUE(waitFor([&] { return updates() > before; }, 60'000));
+    EXPECT_EQ(site.ask("own", {"--signed", "revisions", "12:3"}), "");
 }
 
 TEST(FilesetService, CompletesASyncThatWasCutOff)
