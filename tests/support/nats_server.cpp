@@ -9,7 +9,8 @@
 
 using namespace std::chrono_literals;
 
-NatsServer::NatsServer(std::shared_ptr<TestCa> ca) : m_ca(std::move(ca))
+NatsServer::NatsServer(std::shared_ptr<TestCa> ca, Permissions permissions)
+    : m_ca(std::move(ca)), m_permissions(permissions)
 {
     QTcpServer probe;
     probe.listen(QHostAddress::LocalHost);
@@ -26,8 +27,10 @@ NatsServer::~NatsServer()
 
 void NatsServer::start()
 {
-    m_process.start(sourcePath("tools/nats"),
-                    {m_folder.path(), m_ca->folder(), QString::number(m_port)});
+    QStringList arguments{m_folder.path(), m_ca->folder(), QString::number(m_port)};
+    if (m_permissions == Permissions::AsInstalled)
+        arguments.append("--permissions");
+    m_process.start(sourcePath("tools/nats"), arguments);
     const bool answers = waitFor([this] {
         QTcpSocket socket;
         socket.connectToHost(QHostAddress::LocalHost, m_port);
@@ -79,9 +82,9 @@ std::unique_ptr<msg::nats::MessagingController> NatsServer::connect(const QStrin
     return controller;
 }
 
-NatsConnection NatsServer::connectPlain() const
+NatsConnection NatsServer::connectPlain(const QString& name) const
 {
-    const auto settings = configuration();
+    const auto settings = configuration(name);
     natsOptions* created = nullptr;
     natsOptions_Create(&created);
     const NatsOptions options(created);

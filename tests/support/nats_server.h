@@ -19,8 +19,11 @@ using NatsConnection = NatsHandle<natsConnection, natsConnection_Destroy>;
 
 class NatsServer {
 public:
+    enum class Permissions { None, AsInstalled };
+
     // Servers with one CA can stand in for each other.
-    explicit NatsServer(std::shared_ptr<TestCa> ca = std::make_shared<TestCa>());
+    explicit NatsServer(std::shared_ptr<TestCa> ca = std::make_shared<TestCa>(),
+                        Permissions permissions = Permissions::None);
     ~NatsServer();
 
     void start();
@@ -39,7 +42,7 @@ public:
     std::unique_ptr<msg::nats::MessagingController>
     connect(const QString& name = "nats_server") const;
     // Past the system's own code.
-    NatsConnection connectPlain() const;
+    NatsConnection connectPlain(const QString& name = "nats_server") const;
     // A stream that keeps what is published to the subject.
     void createStream(const char* stream, const char* subject) const;
 
@@ -51,6 +54,7 @@ private:
     }
 
     const std::shared_ptr<TestCa> m_ca;
+    const Permissions m_permissions;
     QTemporaryDir m_folder;
     quint16 m_port = 0;
     QProcess m_process;
