@@ -27,9 +27,14 @@ TEST(RunSystem, TakesAFilesetToADeviceAndItsReportToTheConsole)
     };
     EXPECT_TRUE(waitFor(hasSettled, 240'000));
     for (const char* text :
-         {"fileset 1000 \"Hello\", revision 1000, version 1", "Demo kiosk", "\"Demo image\"",
-          "1 smart groups", "\"status\": 4,", "the system runs"})
+         {"fileset 1000 \"Hello\", revision 1000, version 1", ": Success", "smart group 1",
+ "\"status\": 4\n", "cn=alice", "the system runs"})
         EXPECT_TRUE(output().contains(text)) << text;
+
+    QProcess second;
+    second.start(sourcePath("tools/run-system"), {build.path()});
+    EXPECT_TRUE(second.waitForFinished() && second.exitCode() == 1);
+    EXPECT_TRUE(second.readAllStandardError().startsWith("The system runs already"));
 
     system.terminate();
     EXPECT_TRUE(system.waitForFinished(60'000) && system.exitCode() == 0);
