@@ -2,6 +2,7 @@
 // the same file with the same certificate and ciphers and may use every core too; what downloads
 // and manifests take of the server's memory; and how well a bandwidth limit is kept.
 #include "admindb/settings/name_value_pair.h"
+#include "bench/own_folders_main.h"
 #include "bench/tls_yardsticks.h"
 #include "clientserver/cache/manifests.h"
 #include "filesets/store/fileset_paths.h"
@@ -166,19 +167,5 @@ void run()
 
 int main(int argc, char** argv)
 {
-    QCoreApplication application(argc, argv);
-    signal(SIGPIPE, SIG_IGN);
-    if (!hasOwnFolders()) {
-        const QTemporaryDir folder;
-        qputenv("TEST_HAS_OWN_FOLDERS", "1");
-        return QProcess::execute(sourcePath("tools/sandbox"),
-                                 {"-n", folder.path(), application.applicationFilePath()});
-    }
-    try {
-        run();
-    } catch (const std::runtime_error& error) {
-        std::fprintf(stderr, "%s\n", error.what());
-        return 1;
-    }
-    return 0;
+    return measureInOwnFolders(argc, argv, run);
 }

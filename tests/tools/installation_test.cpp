@@ -36,7 +36,8 @@ TEST(Installation, StandsWithoutTheBuildFolder)
 
     // The check fails for a unit whose program isn't there.
     QStringList check{"verify", "--man=no", "--recursive-errors=no"};
-    for (const QFileInfo& unit : QDir(prefix.filePath("lib/systemd/system")).entryInfoList(QDir::Files))
+    for (const QFileInfo& unit :
+         QDir(prefix.filePath("lib/systemd/system")).entryInfoList(QDir::Files))
         check.append(unit.filePath());
     EXPECT_EQ(check.size(), 3 + 4);
     outputOf("systemd-analyze", check);

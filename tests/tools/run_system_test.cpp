@@ -26,9 +26,8 @@ TEST(RunSystem, TakesAFilesetToADeviceAndItsReportToTheConsole)
         return output().contains("the system runs") || system.state() == QProcess::NotRunning;
     };
     EXPECT_TRUE(waitFor(hasSettled, 240'000));
-    for (const char* text :
-         {"fileset 1000 \"Hello\", revision 1000, version 1", ": Success", "smart group 1",
- "\"status\": 4\n", "cn=alice", "the system runs"})
+    for (const char* text : {"fileset 1000 \"Hello\", revision 1000, version 1", ": Success",
+                             "smart group 1", "\"status\": 4\n", "cn=alice", "the system runs"})
         EXPECT_TRUE(output().contains(text)) << text;
 
     QProcess second;
