@@ -7,6 +7,7 @@
 #include "runtime/log.h"
 #include "runtime/paths.h"
 #include "startup/process_startup.h"
+#include "support/object_storage.h"
 #include "support/whole_system.h"
 #include "ztxfilesets/application_controller.h"
 #include "ztxfilesets/sync_manager.h"
@@ -162,4 +163,27 @@ TEST(Controller, AFirstLoadThatFailedIsMadeUpForByTheTimer)
     service.system.startMessageBus();
     service.sync->fails = false;
     EXPECT_TRUE(ServiceBus().recordBecomes(0, 0));
+}
+
+TEST(Controller, AStorageThatStartsLateIsFilledAtATimedRetry)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Service service;
+    const FileContents files{{1, "one"}};
+    publishRevision(12, 3, files);
+    SyncManager sync(std::make_unique<S3Client>(
+        S3Settings{"http://127.0.0.1:29000", "test:tester", "testing", "filesets"}));
+    msg::nats::MessagingController bus(nullptr);
+    const ApplicationController controller(bus, sync, nullptr,
+                                           {.retryCheck = 50ms, .restAfterFailure = 200ms});
+    ASSERT_TRUE(service.logs("Failed to load initial revisions state"));
+
+    const ObjectStorage storage({"29000"});
+    ASSERT_TRUE(ServiceBus().recordBecomes(0, 0));
+    EXPECT_TRUE(service.logs("resetting the counter in order to retry"));
+    gpb_https_filesets::RevisionMetadataRequest request;
+    request.add_items()->set_revision_id(12);
+    request.mutable_items(0)->set_version(3);
+    EXPECT_TRUE(device::download(sync.revisionMetadata(request, 1 << 20)->items(0)) == files);
 }
