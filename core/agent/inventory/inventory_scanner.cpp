@@ -3,18 +3,18 @@
 #include "runtime/log.h"
 #include "runtime/process/type_name.h"
 
-#include <QtConcurrentRun>
+#include <QThreadPool>
 
 InventoryScanner::InventoryScanner(Scan scan, Place place, QObject* parent)
     : QObject(parent), m_scan(std::move(scan)), m_place(place)
 {
     qRegisterMetaType<InventoryScanner*>("InventoryScanner*");
-    connect(&m_watcher, &QFutureWatcherBase::finished, this, &InventoryScanner::onScanFinished);
 }
 
 InventoryScanner::~InventoryScanner()
 {
-    m_watcher.waitForFinished();
+    if (m_running.valid())
+        m_running.wait();
 }
 
 bool InventoryScanner::startScan()
@@ -24,18 +24,24 @@ bool InventoryScanner::startScan()
         handleScanResult(m_scan());
         return true;
     }
-    if (std::exchange(m_isScanning, true))
+    if (m_running.valid())
         return false;
     logMessage(kLogInfo, "started scan for %1", demangledTypeName(typeid(*this)));
-    m_watcher.setFuture(QtConcurrent::run(m_scan));
+    const auto promise = std::make_shared<std::promise<ZTIDesktopClient>>();
+    m_running = promise->get_future();
+    QThreadPool::globalInstance()->start([this, promise] {
+        ZTIDesktopClient result = m_scan();
+        // In this order: once the promise is kept, the scanner may be gone.
+        QMetaObject::invokeMethod(this, &InventoryScanner::onScanFinished, Qt::QueuedConnection);
+        promise->set_value(std::move(result));
+    });
     return true;
 }
 
 void InventoryScanner::onScanFinished()
 {
     logMessage(kLogInfo, "finished scan for %1", demangledTypeName(typeid(*this)));
-    m_isScanning = false;
-    handleScanResult(m_watcher.result());
+    handleScanResult(m_running.get());
 }
 
 void InventoryScanner::handleScanResult(const ZTIDesktopClient& result)

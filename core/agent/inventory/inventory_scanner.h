@@ -4,7 +4,10 @@
 
 #include "inventory/ZTIDesktopClient.h"
 
-#include <QFutureWatcher>
+#include <QObject>
+
+#include <functional>
+#include <future>
 
 class InventoryScanner : public QObject {
     Q_OBJECT
@@ -34,7 +37,6 @@ private:
 
     const Scan m_scan;
     const Place m_place;
-    bool m_isScanning = false;
-    QFutureWatcher<ZTIDesktopClient> m_watcher;
+    std::future<ZTIDesktopClient> m_running; // valid until its result has been taken
     ZTIDesktopClient m_lastResult;
 };

@@ -14,6 +14,7 @@
 #include "support/system_bus.h"
 
 #include <QHostInfo>
+#include <QThreadPool>
 
 #include <csignal>
 

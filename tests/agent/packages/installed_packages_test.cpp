@@ -44,6 +44,7 @@ TEST(InstalledPackages, OnlyWholeOnesCountAndAFailedReadIsTriedAgain)
 {
     if (!inOwnFolders())
         return;
+    (void)installedPackages(); // the sanitizer needs a descriptor when it first meets a class
     const MadeUpMachine machine;
     machine.write(
         "/var/lib/dpkg/status",
