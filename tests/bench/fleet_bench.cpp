@@ -49,13 +49,22 @@ double quantile(std::vector<double> values, double share)
 std::vector<quint32> populate(TestDatabase& database, int clients)
 {
     std::vector<quint32> filesets;
-    for (int i = 0; i < kFilesets; ++i) {
-        filesets.push_back(makeFileset(database, fillText("Fileset %1", i)));
-        uploadFile(database, filesets.back(), QByteArray::number(i));
-    }
+    for (const QString& id :
+         database
+             .read(
+                 fillText("WITH f AS (INSERT INTO admin.fileset (name, sub_type, parent_id) "
+                          "SELECT 'Fileset ' || n, 17, 99 FROM generate_series(1, %1) n "
+                          "RETURNING id), r AS (INSERT INTO admin.fileset_revision "
+                          "(id, fileset_id, name, is_default) SELECT id, id, 'First', true FROM f "
+                          "RETURNING id) SELECT string_agg(id::text, ' ') FROM r",
+                          kFilesets))
+             .split(' '))
+        filesets.push_back(id.toUInt());
+    QString smartGroups;
     for (int i = 0; i < kSmartGroups; ++i)
-        database.run(smartGroup(kFirstSmartGroup + i,
-                                allOf({rule("client_name", "begins", fillText("Lab%1-", i))})));
+        smartGroups += smartGroup(kFirstSmartGroup + i,
+                                  allOf({rule("client_name", "begins", fillText("Lab%1-", i))}));
+    database.run(smartGroups);
     database.run(fillText(
         "INSERT INTO admin.preferences (id) VALUES (1);"
         "INSERT INTO admin.user_clone_group (id, type, name) "
