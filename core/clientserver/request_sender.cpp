@@ -6,6 +6,8 @@
 #include "transport/trust/certificates.h"
 #include "transport/trust/revocation_store.h"
 
+#include <QCache>
+
 namespace {
 
 // The common name counts even when the row names another client: a device that was removed and
@@ -29,21 +31,42 @@ void check(const RequestSender& sender, ucgid_t id, const std::optional<QString>
                           .toStdString());
 }
 
+// What a certificate says by itself.
+struct Subject {
+    QSslCertificate certificate; // keeps its handle from being used for another
+    QByteArray serialNumber;
+    QString commonName;
+    QStringList dnsNames;
+};
+
+// Decoding takes longer than answering, and a session brings the same one with every request. Valid
+// until this thread's next call.
+const Subject& subjectOf(const QSslCertificate& certificate)
+{
+    thread_local QCache<Qt::HANDLE, Subject> recent(256);
+    Subject* subject = recent.object(certificate.handle());
+    if (!subject) {
+        subject = new Subject{certificate, decimalSerialNumber(certificate),
+                              firstCommonName(evpCertificate(certificate).get()),
+                              certificate.subjectAlternativeNames().values(QSsl::DnsEntry)};
+        recent.insert(certificate.handle(), subject);
+    }
+    return *subject;
+}
+
 } // namespace
 
 RequestSender senderOf(const QSslCertificate& certificate)
 {
     if (certificate.isNull())
         return {};
-    const QByteArray serialNumber = decimalSerialNumber(certificate);
+    const auto& [_, serialNumber, commonName, names] = subjectOf(certificate);
     const CertificateRow row =
         ServerDBCache::instance().certificateOwners().find(serialNumber).value_or(CertificateRow());
     // The list was asked after the handshake, but a session lasts.
     const bool isRevoked = row.isRevoked || isCertificateRevoked(certificate);
-    const QStringList names = certificate.subjectAlternativeNames().values(QSsl::DnsEntry);
     const bool isBooster = names.isEmpty() ? !row.isDevice : names.contains(boosterHostName());
-    return {row.owner, serialNumber, firstCommonName(evpCertificate(certificate).get()),
-            isBooster && !isRevoked, isRevoked};
+    return {row.owner, serialNumber, commonName, isBooster && !isRevoked, isRevoked};
 }
 
 RequestSender senderOf(const msg::Sender& origin)
