@@ -13,6 +13,7 @@
 #include "adminserver/smart_groups.h"
 #include "clientserver/server_application.h"
 #include "clientserver/server_ports.h"
+#include "clientserver/server_signals.h"
 #include "messaging/change_data_manager.h"
 #include "messaging/messaging_controller.h"
 #include "rest/clients.h"
@@ -22,6 +23,7 @@
 #include "runtime/names/nats_subjects.h"
 #include "runtime/process/crash_handler.h"
 #include "runtime/process/process_guard.h"
+#include "runtime/quit_flag.h"
 #include "runtime/version.h"
 #include "transport/announce.h"
 
@@ -88,7 +90,10 @@ void followSessions(msg::nats::MessagingController& controller)
 
 bool adminProcessMain(ZTServerApplication& application, msg::nats::MessagingController& controller)
 {
-    installAdminSignalHandlers();
+    installServerSignalHandlers([](int) {
+        requestTermination();
+        requestQuit();
+    });
     ignoreSigPipe();
     setupCrashHandlers();
     logMessage(kLogInfo, "Zephtor Server admin process on port %1", adminPort());

@@ -3,18 +3,14 @@
 #include "adminserver/admin_process.h"
 #include "adminserver/admin_request.h"
 #include "adminserver/admin_threads.h"
-#include "clientserver/server_ports.h"
+#include "clientserver/server_signals.h"
 #include "filesets/store/uploads.h"
 #include "rest/django_service.h"
 #include "runtime/log.h"
-#include "runtime/process/process_guard.h"
 #include "runtime/quit_flag.h"
 #include "runtime/singleton.h"
 
 #include <QTimerEvent>
-
-#include <atomic>
-#include <csignal>
 
 using namespace std::chrono_literals;
 
@@ -25,34 +21,7 @@ constexpr int kQuitTickMs = 50;
 constexpr auto kWorkPeriod = 5s;
 constexpr auto kPingPeriod = 300s;
 
-std::atomic<bool> reloadRequested{false};
-
-void onTerminate(int)
-{
-    requestTermination();
-    requestQuit();
-}
-
-void onReload(int)
-{
-    reloadRequested = true;
-}
-
-void onQuit(int)
-{
-    requestQuit();
-}
-
 } // namespace
-
-void installAdminSignalHandlers()
-{
-    logMessage(kLogDebug, "Setting up signal handlers");
-    installSignalHandler(SIGINT, onTerminate);
-    installSignalHandler(SIGTERM, onTerminate);
-    installSignalHandler(SIGHUP, onReload);
-    installSignalHandler(SIGQUIT, onQuit);
-}
 
 void scheduleSingleRequest(gpb_server::AdminRequestType code)
 {
@@ -91,10 +60,7 @@ void AdminTimer::timerEvent(QTimerEvent* event)
 
 void AdminTimer::handleSignals()
 {
-    if (reloadRequested.exchange(false)) {
-        logMessage(kLogInfo, "received SIGHUP, will reload config");
-        readServerPorts();
-    }
+    reloadConfigIfRequested();
     if (isTerminationRequested())
         logMessage(kLogInfo, "admin received signal SIGTERM, shutting down");
     if (isQuitRequested()) {

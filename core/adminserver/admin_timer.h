@@ -36,6 +36,3 @@ private:
 // Makes a request of the process's own, which needs no session and gets no answer. One at a time
 // for each code, see runOnceInBackground. Any thread may call.
 void scheduleSingleRequest(gpb_server::AdminRequestType code);
-
-// SIGINT and SIGTERM end the process in order, SIGQUIT as well, SIGHUP reads the ports again.
-void installAdminSignalHandlers();

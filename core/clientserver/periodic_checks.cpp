@@ -6,13 +6,12 @@
 #include "clientserver/cache/server_db_cache.h"
 #include "clientserver/client_process.h"
 #include "clientserver/server_application.h"
-#include "clientserver/server_ports.h"
+#include "clientserver/server_signals.h"
 #include "clientserver/smart_groups.h"
 #include "rest/restriction_manager.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/db/transaction.h"
 #include "runtime/log.h"
-#include "runtime/process/process_guard.h"
 #include "runtime/quit_flag.h"
 #include "transport/ssl_server.h"
 
@@ -20,7 +19,6 @@
 #include <QElapsedTimer>
 #include <QScopeGuard>
 
-#include <csignal>
 #include <thread>
 
 #include <semaphore.h>
@@ -33,21 +31,12 @@ constexpr std::chrono::seconds kExchangePeriod{30};
 constexpr std::chrono::seconds kLongestEnd{28};
 constexpr std::chrono::seconds kLongestWaitForTasks{10};
 
-std::atomic<bool> reloadRequested{false};
 sem_t endHasBegun;
 
 void onTerminate(int)
 {
     requestTermination();
     sem_post(&endHasBegun);
-}
-void onReload(int)
-{
-    reloadRequested = true;
-}
-void onQuit(int)
-{
-    requestQuit();
 }
 
 // A statement can't be called back from a database that doesn't answer.
@@ -111,13 +100,9 @@ void runCycle(const char* name, const std::function<void(const ZT::DatabaseConne
 
 void installClientServerSignalHandlers()
 {
-    logMessage(kLogDebug, "Setting up signal handlers");
     sem_init(&endHasBegun, 0, 0);
     std::thread(limitTheEnd).detach();
-    installSignalHandler(SIGINT, onTerminate);
-    installSignalHandler(SIGTERM, onTerminate);
-    installSignalHandler(SIGHUP, onReload);
-    installSignalHandler(SIGQUIT, onQuit);
+    installServerSignalHandlers(onTerminate);
 }
 
 void startQuitWatch(QObject* parent)
@@ -152,10 +137,7 @@ void PeriodicChecks::run()
                    "void handlePeriodicChecks()");
         return;
     }
-    if (reloadRequested.exchange(false)) {
-        logMessage(kLogInfo, "received SIGHUP, will reload config");
-        readServerPorts();
-    }
+    reloadConfigIfRequested();
     QElapsedTimer clock;
     clock.start();
     const bool isDue = isWorkDue();
