@@ -1,7 +1,5 @@
 #include "runtime/clock.h"
 
-#include <QDateTime>
-
 #include <atomic>
 
 namespace {
@@ -12,6 +10,11 @@ qint64 currentTime()
 {
     const qint64 seconds = overrideSeconds;
     return seconds ? seconds : QDateTime::currentSecsSinceEpoch();
+}
+
+QDateTime currentUtcDateTime()
+{
+    return QDateTime::fromSecsSinceEpoch(currentTime(), Qt::UTC);
 }
 
 void setCurrentTimeOverride(qint64 seconds)

@@ -1,12 +1,13 @@
 // The time as seconds, and the two ways of telling the hour.
 #pragma once
 
-#include <QTime>
+#include <QDateTime>
 
 #include <utility>
 
 // Seconds since the epoch; an override stands for every caller of the process until it is set to 0.
 qint64 currentTime();
+QDateTime currentUtcDateTime(); // the same time, override included
 void setCurrentTimeOverride(qint64 seconds);
 
 // The hour from 1 to 12, and whether it is after noon.

@@ -12,15 +12,6 @@
 
 namespace notifications {
 
-namespace {
-
-QDateTime now()
-{
-    return QDateTime::fromSecsSinceEpoch(currentTime(), Qt::UTC);
-}
-
-} // namespace
-
 UserNotificationManager::UserNotificationManager(msg::MessagingControllerBase& controller,
                                                  const QString& storePath, quint64 clientId,
                                                  QObject* parent)
@@ -103,7 +94,7 @@ QList<Message> UserNotificationManager::notificationsFor(const QString& user) co
     const auto store = UserNotificationStore::open(m_storePath);
     QList<Message> messages;
     for (const UserNotificationStore::Entry& entry : store.entries()) {
-        if (entry.expiresAt >= now() && !entry.ackedUsers.contains(user))
+        if (entry.expiresAt >= currentUtcDateTime() && !entry.ackedUsers.contains(user))
             messages.append({entry.id, entry.message});
     }
     return messages;
@@ -121,7 +112,7 @@ void UserNotificationManager::removeExpired()
 {
     std::unique_lock lock(m_storeMutex);
     auto store = UserNotificationStore::open(m_storePath);
-    const int expired = store.pruneExpired(now());
+    const int expired = store.pruneExpired(currentUtcDateTime());
     const int removed = store.close() ? expired : 0;
     lock.unlock();
     if (removed > 0)

@@ -5,18 +5,10 @@
 
 #include <QRegularExpression>
 
-namespace {
-
-QDateTime now()
-{
-    return QDateTime::fromSecsSinceEpoch(currentTime(), Qt::UTC);
-}
-
-} // namespace
-
 void recordUpgradeResult(UpgradeRetryState& state, const QString& version, bool succeeded)
 {
-    state = succeeded ? UpgradeRetryState() : UpgradeRetryState{state.attempts + 1, now(), version};
+    state = succeeded ? UpgradeRetryState()
+                      : UpgradeRetryState{state.attempts + 1, currentUtcDateTime(), version};
     if (succeeded)
         logMessage(kLogDebug, "Upgrade successful, retry state reset");
     else
@@ -47,7 +39,8 @@ bool shouldAttemptUpgrade(UpgradeRetryState& state, const QString& version, int 
     for (unsigned i = 0; i < escalation && delay > 0 && delay < maxDelaySeconds; ++i)
         delay += qMin(delay, maxDelaySeconds - delay);
     // Without free attempts, the first one has nothing to wait from.
-    const qint64 elapsed = state.lastAttempt.isValid() ? state.lastAttempt.secsTo(now()) : delay;
+    const qint64 elapsed =
+        state.lastAttempt.isValid() ? state.lastAttempt.secsTo(currentUtcDateTime()) : delay;
     if (elapsed < delay)
         logMessage(kLogInfo,
                    "Upgrade backoff in effect for version %1 (attempt %2, escalation %3): %4s "
@@ -59,7 +52,7 @@ bool shouldAttemptUpgrade(UpgradeRetryState& state, const QString& version, int 
 void recordIndeterminateInstallerResult(IndeterminateInstallerResult& record,
                                         const QString& version, InstallStatus status)
 {
-    record = {status, now(), version};
+    record = {status, currentUtcDateTime(), version};
     logMessage(
         kLogInfo,
         "Deferring further upgrade attempts for version %1 after an indeterminate installer result",

@@ -206,6 +206,9 @@ TEST(Autopkg, TheCatalogueComesFromTheBestSourceThatWorks)
     }
     EXPECT_EQ(downloads, 2);
     EXPECT_EQ(AutopkgReader().find(*controller, "tool", {}, true).second, "stored");
+    AutopkgReader::resetCatalogues();
+    EXPECT_EQ(latest(), "downloaded");
+    EXPECT_EQ(downloads, 3);
 
     bucket->put(nats_bucket::kAutopkgCatalog, locationOf("missing", "anything"));
     EXPECT_EQ(latest(), "stored");
