@@ -1,6 +1,7 @@
 #include "filesets/formats/mini_xml.h"
 
 #include "runtime/log.h"
+#include "runtime/text/text_forms.h"
 
 #include <QtEndian>
 
@@ -36,13 +37,6 @@ QByteArray tokenAt(const QByteArray& document, qsizetype position, int longest)
     if (close < 0 || close - position - 1 > longest)
         return {};
     return document.mid(position + 1, close - position - 1);
-}
-
-QByteArray utf16BigEndian(const QString& text)
-{
-    QByteArray bytes(text.size() * 2, Qt::Uninitialized);
-    qToBigEndian<quint16>(text.utf16(), text.size(), bytes.data());
-    return bytes;
 }
 
 template <typename Number>
@@ -132,7 +126,7 @@ void writeHex(QByteArray& document, const char* name, const QByteArray& bytes)
 
 void writeUtf16(QByteArray& document, const char* name, const QString& text)
 {
-    writeValue(document, name, UTF16, utf16BigEndian(text).toHex());
+    writeValue(document, name, UTF16, toUtf16BigEndian(text).toHex());
 }
 
 void writeEnd(QByteArray& document)
