@@ -1,6 +1,7 @@
 #include "startup/process_startup.h"
 
 #include "inventory/value_types.h"
+#include "messaging/message.h"
 #include "proto/messages.h"
 #include "rest/hash_tagged_json_query.h"
 #include "runtime/ids.h"
@@ -34,6 +35,7 @@ void registerSharedTypes()
     qRegisterMetaType<UniqueJsonQueries>("UniqueJsonQueries");
     registerInventoryValueTypes();
     qRegisterMetaType<Action>("Action");
+    qRegisterMetaType<msg::Message>();
     qRegisterMetaType<QByteArray>("msg::Subject");
     qRegisterMetaType<ucgid_t>("ucgid_t");
 }

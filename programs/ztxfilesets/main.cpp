@@ -62,7 +62,6 @@ int run(QCoreApplication& application)
     ignoreSigPipe();
     setupCrashHandlers();
     logPlatformBanner();
-    logPlatformBanner();
 
     if (!isFilesetStorageServiceEnabled()) {
         logMessage(kLogInfo, "HTTP Fileset service is not enabled.");

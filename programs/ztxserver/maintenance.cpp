@@ -70,7 +70,8 @@ bool reencryptProxySettings()
         return true;
     if (const auto plain = readProxyAuthentications(std::nullopt))
         return storeProxyConfig(*plain);
-    logMessage(kLogFatal, "Failed to decrypt proxy settings. Leaving them as they are.");
+    logMessage(kLogFatal, "Failed to decrypt proxy settings, the current key doesn't open them. "
+                          "Leaving them as they are.");
     return true;
 }
 
@@ -79,7 +80,9 @@ bool renewProxySettingsKey(const QString& oldKeyFile)
     if (readProxyAuthentications(symmetricKeyFilePath()))
         return true;
     if (oldKeyFile.isEmpty()) {
-        logMessage(kLogFatal, "Failed to decrypt proxy settings. Resetting them.");
+        logMessage(kLogFatal,
+                   "Failed to decrypt proxy settings, the current key doesn't open them. "
+                   "Resetting them.");
         return storeProxyConfig({});
     }
     if (const auto list = readProxyAuthentications(oldKeyFile))
