@@ -24,8 +24,6 @@
 #include "rest/django_service.h"
 #include "rest/inventory_client.h"
 #include "runtime/db/database_mgr.h"
-#include "runtime/host/file_watcher.h"
-#include "runtime/host/files.h"
 #include "runtime/log.h"
 #include "runtime/names/nats_subjects.h"
 #include "runtime/paths.h"
