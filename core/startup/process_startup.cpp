@@ -7,12 +7,15 @@
 #include "runtime/ids.h"
 #include "runtime/log.h"
 #include "runtime/process/action_dispatcher.h"
+#include "runtime/process/process_guard.h"
 #include "runtime/version.h"
 #include "transport/trust/tls_settings.h"
 
+#include <QCoreApplication>
 #include <QMetaType>
 #include <QNetworkProxyFactory>
 #include <QSslConfiguration>
+#include <QThread>
 
 #include <openssl/crypto.h>
 
@@ -54,6 +57,15 @@ qint64 limitFromEnvironment(const char* name, qint64 current)
 }
 
 } // namespace
+
+void startProgram(const QString& name)
+{
+    QCoreApplication::setOrganizationName(QStringLiteral("zephtor"));
+    QCoreApplication::setApplicationName(name);
+    QThread::currentThread()->setObjectName(QStringLiteral("main"));
+    setUmask(022); // whoever starts us may have a mask of 0
+    initMetaTypesAndNetworkLayer(true);
+}
 
 void initMetaTypesAndNetworkLayer(bool installMessageHandler)
 {

@@ -3,6 +3,11 @@
 #pragma once
 
 #include <QSslSocket>
+#include <QString>
+
+// For the programs themselves, right after they have made the application object: gives it its
+// name, sets a file-creation mask that lets nobody else write, and calls the next function.
+void startProgram(const QString& name);
 
 // Before any thread or network object exists. Outgoing TLS connections verify their peer from here
 // on; listeners choose for themselves what they ask of a client.

@@ -15,7 +15,6 @@
 #include "transport/trust/certificates.h"
 
 #include <QCoreApplication>
-#include <QThread>
 
 namespace {
 
@@ -56,12 +55,8 @@ try {
 int main(int argc, char** argv)
 {
     QCoreApplication application(argc, argv);
-    QCoreApplication::setOrganizationName(QStringLiteral("zephtor"));
-    QCoreApplication::setApplicationName(QStringLiteral("ztldap"));
-    setUmask(022); // before the first folder or file: whoever starts us may have a mask of 0
+    startProgram(QStringLiteral("ztldap"));
     ignoreSigPipe();
-    QThread::currentThread()->setObjectName(QStringLiteral("main"));
-    initMetaTypesAndNetworkLayer(true);
 
     ImporterOptions options;
     if (const auto exitCode = parseImporterCommandLine(QCoreApplication::arguments(), options))

@@ -82,11 +82,7 @@ int run(QCoreApplication& application)
 int main(int argc, char** argv)
 {
     QCoreApplication application(argc, argv);
-    QCoreApplication::setOrganizationName(QStringLiteral("zephtor"));
-    QCoreApplication::setApplicationName(QStringLiteral("ztxfilesets"));
-    setUmask(022); // before the first folder or file: whoever starts us may have a mask of 0
-    QThread::currentThread()->setObjectName(QStringLiteral("main"));
-    initMetaTypesAndNetworkLayer(true);
+    startProgram(QStringLiteral("ztxfilesets"));
     try {
         return run(application);
     } catch (const std::exception& error) {

@@ -7,10 +7,8 @@
 #include "runtime/db/exceptions.h"
 #include "runtime/log.h"
 #include "runtime/paths.h"
-#include "runtime/process/process_guard.h"
 #include "startup/process_startup.h"
 
-#include <QThread>
 #include <QThreadPool>
 
 // Read by the allocator. Left to itself it takes no small piece out of a large freed area, and a
@@ -34,9 +32,6 @@ void openLog(const ServerOptions& options)
 
 int run(ZTServerApplication& application, int argc, char** argv)
 {
-    setUmask(022); // before the first folder or file: whoever starts us may have a mask of 0
-    QThread::currentThread()->setObjectName(QStringLiteral("main"));
-    initMetaTypesAndNetworkLayer(true);
     QThreadPool* pool = QThreadPool::globalInstance();
     pool->setMaxThreadCount(std::max(pool->maxThreadCount(), 10));
 
@@ -58,8 +53,7 @@ int run(ZTServerApplication& application, int argc, char** argv)
 int main(int argc, char** argv)
 {
     ZTServerApplication application(argc, argv);
-    QCoreApplication::setOrganizationName(QStringLiteral("zephtor"));
-    QCoreApplication::setApplicationName(QStringLiteral("ztxserver"));
+    startProgram(QStringLiteral("ztxserver"));
     try {
         return run(application, argc, argv);
     } catch (const ZT::DatabaseMgrException& error) {
