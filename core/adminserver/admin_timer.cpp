@@ -10,6 +10,7 @@
 #include "runtime/quit_flag.h"
 #include "runtime/singleton.h"
 
+#include <QCoreApplication>
 #include <QTimerEvent>
 
 using namespace std::chrono_literals;
