@@ -6,6 +6,7 @@
 #include "rest/hash_tagged_json_query.h"
 #include "runtime/ids.h"
 #include "runtime/log.h"
+#include "runtime/paths.h"
 #include "runtime/process/action_dispatcher.h"
 #include "runtime/process/process_guard.h"
 #include "runtime/version.h"
@@ -89,6 +90,16 @@ void initMetaTypesAndNetworkLayer(bool installMessageHandler)
         tls.setCaCertificates(trusted);
     QSslConfiguration::setDefaultConfiguration(tls);
     QNetworkProxyFactory::setUseSystemConfiguration(false);
+}
+
+void logLaunch()
+{
+    checkLogLevelFile();
+    const QString program = QCoreApplication::applicationName();
+    logMessage(kLogInfo, "%1 is launching. Version %2", program,
+               versionToString(currentVersionInfo(), 4));
+    logMessage(kLogInfo, "%1 log level is: %2 (change this by writing a number to %3)", program,
+               logLevel(), serverPaths().logLevelFile);
 }
 
 void logPlatformBanner()

@@ -13,6 +13,8 @@ void startProgram(const QString& name);
 // on; listeners choose for themselves what they ask of a client.
 void initMetaTypesAndNetworkLayer(bool installMessageHandler);
 
+// The first lines of a program's log, at the level that the level file asks for.
+void logLaunch();
 void logPlatformBanner();
 
 // The two limits of log rotation, MAX_LOG_FILE_SIZE and MAX_NUM_LOG_FILES. A value that is no

@@ -10,24 +10,12 @@
 #include "runtime/paths.h"
 #include "runtime/process/dot_env.h"
 #include "runtime/process/process_guard.h"
-#include "runtime/version.h"
 #include "startup/process_startup.h"
 #include "transport/trust/certificates.h"
 
 #include <QCoreApplication>
 
 namespace {
-
-void startLog(const ImporterOptions& options)
-{
-    setupLogging(serverPaths().ldapLog, kLogInfo, options.consoleLog, "root");
-    checkLogLevelFile();
-    logMessage(kLogInfo, "ztldap is launching. Version %1",
-               versionToString(currentVersionInfo(), 4));
-    logMessage(kLogInfo, "ztldap log level is: %1 (change this by writing a number to %2)",
-               logLevel(), serverPaths().logLevelFile);
-    logPlatformBanner();
-}
 
 // The dashboard is the only peer of this process's HTTPS, and shows the server's own certificate.
 void trustServerCertificate()
@@ -67,7 +55,9 @@ int main(int argc, char** argv)
     }
     loadDotEnv(true, serverPaths().dotEnvFile.toUtf8());
     QDir::setCurrent(serverPaths().dataFolder);
-    startLog(options);
+    setupLogging(serverPaths().ldapLog, kLogInfo, options.consoleLog, "root");
+    logLaunch();
+    logPlatformBanner();
 
     if (lockPidFile(serverPaths().ldapPidFile) != 0) {
         logMessage(kLogFatal, "Unable to lock PID file %1", serverPaths().ldapPidFile);

@@ -18,7 +18,6 @@
 #include "runtime/names/nats_subjects.h"
 #include "runtime/paths.h"
 #include "runtime/process/process_guard.h"
-#include "runtime/version.h"
 #include "startup/process_startup.h"
 #include "transport/proxy_settings.h"
 #include "transport/trust/server_identity.h"
@@ -127,12 +126,7 @@ std::optional<int> startServerProcess(ZTServerApplication& application,
 {
     QDir::setCurrent(serverPaths().dataFolder);
     WorkerThreadPool::adjustWorkerPoolSize(); // and the number of open files, for connections
-    checkLogLevelFile();
-
-    logMessage(kLogInfo, "ztxserver is launching. Version %1",
-               versionToString(currentVersionInfo(), 4));
-    logMessage(kLogInfo, "ztxserver log level is: %1 (change this by writing a number to %2)",
-               logLevel(), serverPaths().logLevelFile);
+    logLaunch();
     applyNetworkProxySettings();
     logPlatformBanner();
     readServerPorts();
