@@ -7,6 +7,7 @@
 #include "rest/django_service.h"
 #include "runtime/log.h"
 #include "runtime/names/object_types.h"
+#include "runtime/text/text_forms.h"
 
 #include <set>
 
@@ -26,10 +27,7 @@ Clients idsOf(const std::unordered_map<ucgid_t, QString>& devices)
 
 QString listOf(const Clients& ids)
 {
-    QStringList texts;
-    for (const ucgid_t id : std::set(ids.begin(), ids.end()))
-        texts.append(QString::number(id));
-    return texts.join(QLatin1Char(','));
+    return joinNumbers(std::set(ids.begin(), ids.end()), ",");
 }
 
 void logDevices(const char* kind, const std::unordered_map<ucgid_t, QString>& devices, bool areAll)

@@ -2,9 +2,11 @@
 
 #include "runtime/clock.h"
 #include "runtime/db/cursor.h"
+#include "runtime/text/text_forms.h"
 #include "runtime/values.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace {
 
@@ -61,9 +63,19 @@ SmartGroupCache::MemberSnapshot SmartGroupCache::memberSnapshot(const Clients& c
         return snapshot;
     const auto groups = m_groups.get();
     for (const auto& [filterId, group] : *groups) {
-        for (const ucgid_t member : group.members->ids) {
-            if (clients.contains(member))
-                snapshot[member].push_back(group.smartGroupUcgId);
+        const std::vector<ucgid_t>& ids = group.members->ids;
+        const auto add = [&](ucgid_t member) { snapshot[member].push_back(group.smartGroupUcgId); };
+        // Few have changed as a rule, and the main thread waits for this.
+        if (clients.size() * size_t(std::bit_width(ids.size())) < ids.size()) {
+            for (const ucgid_t client : clients) {
+                if (std::ranges::binary_search(ids, client))
+                    add(client);
+            }
+        } else {
+            for (const ucgid_t member : ids) {
+                if (clients.contains(member))
+                    add(member);
+            }
         }
     }
     return snapshot;
@@ -128,16 +140,26 @@ SmartGroupCache::processSmartFilterMatches(const ZT::DatabaseConnectionPtr& conn
             differing.push_back(&result);
     }
     const std::unordered_set<quint32> writable = holdFilters(connection, differing);
-    const auto now = qint32(currentTime());
-    for (const EvaluationResult* result : differing) {
+    std::erase_if(differing, [&](const EvaluationResult* result) {
         if (writable.contains(result->filterId))
-            writeGroup(connection, *result, groups->at(result->filterId), now);
-        else
-            logMessage(
-                kLogDebug,
-                "Smart Filter: skipping smart filter %1, deleted or locked in smart_filter_copy",
-                result->filterId);
+            return false;
+        logMessage(kLogDebug,
+                   "Smart Filter: skipping smart filter %1, deleted or locked in smart_filter_copy",
+                   result->filterId);
+        return true;
+    });
+    if (isLogLevelEnabled(kLogDebug)) {
+        const auto purged = std::ranges::count_if(differing, [&](const EvaluationResult* result) {
+            return !std::ranges::includes(result->members,
+                                          groups->at(result->filterId).members->ids);
+        });
+        if (purged > 0)
+            logMessage(kLogDebug, "[%1] Number of smart groups from which to purge devices: %2",
+                       kProcess, purged);
     }
+    const auto now = qint32(currentTime());
+    for (const EvaluationResult* result : differing)
+        writeGroup(connection, *result, groups->at(result->filterId), now);
     logMessage(kLogDebug, "Smart Filter: processing evaluation matches end");
     return m_changed;
 }
@@ -160,14 +182,14 @@ void SmartGroupCache::writeGroup(const ZT::DatabaseConnectionPtr& connection,
         insert.exec();
     }
     if (!left.empty()) {
-        const QString ids = ZT::idArray(left);
         ZT::DatabaseQuery remove(connection,
                                  "DELETE FROM admin.smart_group_membership "
                                  "WHERE smart_filter_id = ? AND member_ucg_id = ANY(?::bigint[])");
-        remove.bindValues(result.filterId, ids);
+        remove.bindValues(result.filterId, ZT::idArray(left));
         remove.exec();
-        logMessage(kLogTrace, "[%1] Removing matches from smart filter %2 (%3): %4", kProcess,
-                   result.filterId, left.size(), ids);
+        if (isLogLevelEnabled(kLogTrace))
+            logMessage(kLogTrace, "[%1] Removing matches from smart filter %2 (%3): %4", kProcess,
+                       result.filterId, left.size(), joinNumbers(left, ", "));
     }
     m_changed.insert(joined.begin(), joined.end());
     m_changed.insert(left.begin(), left.end());

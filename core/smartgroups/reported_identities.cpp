@@ -76,5 +76,9 @@ void ReportedIdentities::syncUserIdentities(const ZT::DatabaseConnectionPtr& con
     DB_UserIdentity::storeIdentities(connection, taken);
     transaction.commit();
     giveBack.dismiss();
+    for (const auto& [client, identities] : taken)
+        logMessage(kLogDebug,
+                   "Smart Filter, syncUserIdentities: identities updated in DB for ucgID: %1",
+                   client);
     logMessage(kLogDebug, "Done syncing user identities");
 }

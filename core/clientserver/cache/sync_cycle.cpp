@@ -7,6 +7,7 @@
 #include "clientserver/cache/server_db_cache.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/db/query.h"
+#include "runtime/text/text_forms.h"
 
 #include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
 
@@ -14,14 +15,6 @@ namespace {
 
 constexpr int kLongestTryMs = 30'000;
 constexpr char kSyncData[] = "void ServerDBCache::syncData()"; // as the log has always named it
-
-QString idList(const std::unordered_set<ucgid_t>& ids)
-{
-    QStringList texts;
-    for (const ucgid_t id : ids)
-        texts.append(QString::number(id));
-    return texts.join(QStringLiteral(", "));
-}
 
 void updateClients(const ZT::DatabaseConnectionPtr& connection, const char* assignment,
                    const std::unordered_set<ucgid_t>& ids)
@@ -143,11 +136,12 @@ void ServerDBCache::takeCollected(Cycle& cycle)
 void ServerDBCache::writeCollected(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle)
 {
     if (const auto& ids = m_written.needsInventoryClientClearSet; !ids.empty()) {
-        logMessage(kLogDebug, "clearing the needsInventoryClient flag to user(s) %1", idList(ids));
+        logMessage(kLogDebug, "clearing the needsInventoryClient flag to user(s) %1",
+                   joinNumbers(ids, ", "));
         updateClients(connection, "needs_inventory_client = 0", ids);
     }
     if (const auto& ids = m_written.priorNameClearSet; !ids.empty()) {
-        logMessage(kLogInfo, "clearing priorName for user(s) %1", idList(ids));
+        logMessage(kLogInfo, "clearing priorName for user(s) %1", joinNumbers(ids, ", "));
         updateClients(connection, "prior_name = NULL", ids);
     }
     applyPreferencesFromDatabase(connection);

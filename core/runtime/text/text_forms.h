@@ -11,6 +11,16 @@ QByteArray toUtf16BigEndian(const QString& text);
 // `units` as they were stored, so still in that order.
 QString fromUtf16BigEndian(const char16_t* units, qsizetype count);
 
+// In decimal, with the separator between them.
+template <typename Numbers>
+QString joinNumbers(const Numbers& numbers, const char* separator)
+{
+    QStringList texts;
+    for (const auto number : numbers)
+        texts.append(QString::number(number));
+    return texts.join(QLatin1String(separator));
+}
+
 // "rwxr-xr-x". A set-user-id or set-group-id bit shows as "S", the sticky bit as "t" or "T".
 QString unixModeString(quint32 mode);
 // The bytes of the code from the highest on, up to the first zero.

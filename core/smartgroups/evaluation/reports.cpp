@@ -105,8 +105,15 @@ std::optional<IntegratedReports> collectIntegratedReports(ZT::SmartFilterMembers
                                                           std::stop_token stop)
 {
     UniqueJsonQueries queries;
-    for (const auto& [id, group] : data.groups)
+    for (const auto& [id, group] : data.groups) {
+        logMessage(kLogDebug,
+                   "Smart Filter: starting to collect integrated reports: FAST EVALUATION SG %1",
+                   int(group.isFast));
+        logMessage(kLogDebug,
+                   "Smart Filter: starting to collect integrated reports: FAST EVALUATION FLAG %1",
+                   int(data.isFastOnly));
         queries.merge(inventoryQueriesOf(group.rule.get()));
+    }
     if (queries.empty())
         return IntegratedReports();
     std::optional<Results> results = ask(inquirer, queries, stop);

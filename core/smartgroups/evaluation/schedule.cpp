@@ -86,7 +86,10 @@ SmartFilterSchedule::evaluateAtStart(const std::function<bool()>& isCancelled)
         return FirstPass::BrokenOff;
     }
     const bool isComplete = queueResults();
-    tries([&] { writeResults(connection); }); // the first report covers all devices anyway
+    // The first report covers all devices anyway.
+    tries([&] {
+        writeResults(connection, "ZTEvaluateSmartFiltersCompleted_WriteToDatabaseImmediately");
+    });
     logMessage(kLogDebug, "Smart Filter: filter evaluation was completed synchronously");
     return isComplete ? FirstPass::Done : FirstPass::Failed;
 }
@@ -110,7 +113,7 @@ void SmartFilterSchedule::check(bool isWorkingRun)
     if (!tries([&] { connection = ZT::DatabaseMgr::getConnection(); }))
         return;
     const bool isWritten = tries([&] {
-        m_reports.add(writeResults(connection));
+        m_reports.add(writeResults(connection, "Smart Filter: writing results"));
         if (isWorkingRun || m_reports.hasNews())
             m_reports.sendSmartGroupUpdatesToMDM(connection, m_with.cache, m_with.modelNumber());
         if (!m_queuedResults && std::exchange(m_areProfilesToBeAssigned, false))
@@ -135,6 +138,7 @@ void SmartFilterSchedule::startDuePass(const ZT::DatabaseConnectionPtr& connecti
                "inventoryCacheChanged: %3",
                "void handlePeriodicChecks()", m_hasModelChanged, m_hasInventoryChanged);
     m_with.identities.syncUserIdentities(connection);
+    logMessage(kLogDebug, "Smart Filter: queueing up the request to re-eval all smart filters");
     logMessage(kLogDebug, "Smart Filter: queueing up the request to re-eval all %1 smart filters",
                isFast ? "FAST" : "NORMAL");
     startSmartFilterEvaluation(connection, isFast ? Scope::PublishedFast : Scope::Published);
@@ -188,14 +192,14 @@ void SmartFilterSchedule::onPassFinished()
 }
 
 SmartGroupCache::Clients
-SmartFilterSchedule::writeResults(const ZT::DatabaseConnectionPtr& connection)
+SmartFilterSchedule::writeResults(const ZT::DatabaseConnectionPtr& connection,
+                                  const char* transactionName)
 {
     logMessage(kLogTrace, "Smart Filter: processing evaluation matches.  %1 to sync to the DB",
                m_queuedResults ? 1 : 0);
     if (!m_queuedResults)
         return {};
-    ZT::DatabaseTransaction transaction(QStringLiteral("Smart Filter: writing results"),
-                                        connection);
+    ZT::DatabaseTransaction transaction(QLatin1String(transactionName), connection);
     // Before any filter is held: a model update that deletes one would wait for it with this lock.
     if (!connection->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_SYNC_KEY,
                                              ZT::DatabaseConnection::TryLock |

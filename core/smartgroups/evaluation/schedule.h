@@ -59,7 +59,8 @@ private:
     void startSmartFilterEvaluation(const ZT::DatabaseConnectionPtr& connection, Scope scope);
     bool queueResults();
     void onPassFinished();
-    SmartGroupCache::Clients writeResults(const ZT::DatabaseConnectionPtr& connection);
+    SmartGroupCache::Clients writeResults(const ZT::DatabaseConnectionPtr& connection,
+                                          const char* transactionName);
     template <typename Step>
     bool tries(const Step& step);
 

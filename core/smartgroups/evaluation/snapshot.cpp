@@ -34,7 +34,8 @@ std::map<ucgid_t, Data::Group> loadSmartFilters(const ZT::DatabaseConnectionPtr&
     std::map<ucgid_t, Data::Group> groups;
     for (const DB_SmartFilter& filter : DB_SmartFilter::getAll(
              connection, scope != Data::Administered, scope == Data::PublishedFast))
-        groups[filter.ucg_id] = {filter.id, deserializeSmartGroupDefinition(filter.filter_data)};
+        groups[filter.ucg_id] = {filter.id, deserializeSmartGroupDefinition(filter.filter_data),
+                                 filter.fast_evaluation};
     return groups;
 }
 
@@ -97,6 +98,7 @@ Data readGroupsAndClients(const ZT::DatabaseConnectionPtr& connection, Data::Sco
                           const UserCache& userNames)
 {
     Data data;
+    data.isFastOnly = scope == Data::PublishedFast;
     data.groups = loadSmartFilters(connection, scope);
     if (!userNames.isLoaded()) {
         const size_t leftOut = std::erase_if(data.groups, [](const auto& entry) {

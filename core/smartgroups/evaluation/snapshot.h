@@ -19,6 +19,7 @@ struct SmartFilterMembershipData {
     struct Group {
         quint32 filterId = 0;
         RulePtr rule; // null when the definition can't be read: it has no members
+        bool isFast = false;
     };
 
     // Reads only what the groups need. Those that ask for directory users are left out as long as
@@ -28,6 +29,7 @@ struct SmartFilterMembershipData {
     static SmartFilterMembershipData getTheData(const DatabaseConnectionPtr& connection,
                                                 Scope scope, const UserCache& userNames);
 
+    bool isFastOnly = false;
     std::map<ucgid_t, Group> groups;
     std::vector<PerUserExpressionData> perUser; // by ascending id; without directory entries yet
     std::unordered_map<ucgid_t, DB_UserIdentity::List> identities;

@@ -474,6 +474,13 @@ TEST_F(Schedule, OnlyDifferencesAreWritten)
     restarted.load(connection);
     EXPECT_EQ(restarted.fetchSmartFilterMatchesByUCGID(103),
               cache.fetchSmartFilterMatchesByUCGID(103));
+
+    write({101, 102, 103});
+    cache.committed();
+    const auto inGroup = [](ucgid_t client) { return testing::Pair(client, ElementsAre(1)); };
+    EXPECT_THAT(cache.memberSnapshot({102}), ElementsAre(inGroup(102)));
+    EXPECT_THAT(cache.memberSnapshot({102, 103, 104}),
+                UnorderedElementsAre(inGroup(102), inGroup(103)));
 }
 
 TEST_F(Schedule, TheWebApplicationHearsOfAllDevicesThenOfChangesAndAgainAfterAFailure)
