@@ -7,7 +7,7 @@
 #include "messaging/change_data_manager.h"
 #include "proto/messages.h"
 #include "runtime/budget.h"
-#include "runtime/log.h"
+#include "runtime/log_throttle.h"
 #include "transport/frame.h"
 #include "transport/ssl_socket.h"
 
@@ -112,10 +112,11 @@ void AdminRequestData::performRequestProcessingOnThread()
         audit.address = m_socket->peerAddress();
 
     if (!isRequestPermitted()) {
-        logMessage(kLogFatal,
-                   "request error; this request (type %1), is not permitted for the user %2 - "
-                   "request rejected",
-                   codeName(), adminLabel());
+        static LogThrottle throttle;
+        throttle.log(kLogFatal,
+                     "request error; this request (type %1), is not permitted for the user %2 - "
+                     "request rejected",
+                     codeName(), adminLabel());
         return refuse(kPermissionDenied);
     }
     if (!hasValidSession()) {
@@ -126,8 +127,10 @@ void AdminRequestData::performRequestProcessingOnThread()
     const AdminRequestKind& kind = adminRequestKind(code());
     const Budget::Share room = additionalBytesKept.take(additionalBytesToKeep(*this));
     if (!room || (!kind.isUpload() && !readAdditionalBytes())) {
-        logMessage(kLogFatal, "request error; the additional data for the request either could not "
-                              "be allocated or read - request rejected");
+        static LogThrottle throttle;
+        throttle.log(kLogFatal, "%1",
+                     "request error; the additional data for the request either could "
+                     "not be allocated or read - request rejected");
         return refuse(kIllegalRequest);
     }
     handle(kind, AuditFileWriter::instance());
@@ -189,17 +192,18 @@ void AdminRequestData::answer()
     reply.set_requesttype(code());
     reply.set_result(reply.result()); // also when nobody has set it
     reply.set_datasize(qint32(m_replyData.size()));
+    static LogThrottle throttle;
     if (!writeProtobufMessage(reply, *m_socket, kIoTimeoutMs)) {
-        logMessage(kLogFatal,
-                   "writing answer packet - failed to write to the socket when replying.");
+        throttle.log(kLogFatal, "%1",
+                     "writing answer packet - failed to write to the socket when replying.");
         return closeConnection();
     }
     const qint64 size = m_replyData.size();
     if (size > 0 && m_socket->writeRawData(m_replyData.constData(), size) != size) {
-        logMessage(kLogFatal,
-                   "writing answer data - failed to write %1 bytes to the socket when replying "
-                   "(and retried too)",
-                   size);
+        throttle.log(kLogFatal,
+                     "writing answer data - failed to write %1 bytes to the socket when replying "
+                     "(and retried too)",
+                     size);
         closeConnection();
     }
 }

@@ -3,7 +3,7 @@
 #include "adminserver/admin_request.h"
 #include "adminserver/admin_threads.h"
 #include "runtime/db/database_mgr.h"
-#include "runtime/log.h"
+#include "runtime/log_throttle.h"
 #include "runtime/quit_flag.h"
 #include "transport/io_threads.h"
 
@@ -67,7 +67,9 @@ void SslServer::incomingConnection(qintptr descriptor)
     // Shared, since a task that is never run must close the connection as well.
     auto accepted = std::make_shared<Accepted>(descriptor);
     if (ConnectionPlace::taken() > kMaxConnections) {
-        logMessage(kLogWarn, "There are more than %1 consoles, turning one away", kMaxConnections);
+        static LogThrottle throttle;
+        throttle.log(kLogWarn, "There are more than %1 consoles, turning one away",
+                     kMaxConnections);
         return;
     }
     admin_threads::serveConsole([accepted] {

@@ -1,6 +1,5 @@
 #include "adminserver/handlers/toolkit.h"
 
-#include "runtime/names/object_types.h"
 #include "runtime/text/text_forms.h"
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
@@ -16,11 +15,6 @@ gpb_server::Preferences takeAutoAddSettings(gpb_server::Preferences target,
         target.set_auto_add_new_mobile_clients(source.auto_add_new_mobile_clients());
     target.set_auto_conflict_resolution_type(source.auto_conflict_resolution_type());
     return target;
-}
-
-bool isMobileDeviceRecord(const gpb_server::UserClientGroupCloneData& item)
-{
-    return item.type() == ItemType::IosClient || item.type() == ItemType::EmmClient;
 }
 
 QString modeTextOrDefault(quint32 mode)

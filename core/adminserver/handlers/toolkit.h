@@ -5,16 +5,12 @@
 
 namespace gpb_server {
 class Preferences;
-class UserClientGroupCloneData;
 } // namespace gpb_server
 
 // `target` with the settings of `source` on how new devices are enrolled: the two groups that they
 // join, and what becomes of conflicts.
 gpb_server::Preferences takeAutoAddSettings(gpb_server::Preferences target,
                                             const gpb_server::Preferences& source);
-
-// Whether the item is a device that is known by its UDID.
-bool isMobileDeviceRecord(const gpb_server::UserClientGroupCloneData& item);
 
 // "rwxr-xr-x"; a mode of 0 stands for 0775.
 QString modeTextOrDefault(quint32 mode);
