@@ -1,8 +1,7 @@
 #include "messaging/nats_key_value.h"
 
+#include "runtime/errors.h"
 #include "runtime/log.h"
-
-#include <stdexcept>
 
 namespace msg::nats {
 
@@ -13,12 +12,6 @@ namespace {
 constexpr int64_t kWatchWaitMs = 500; // how soon a watch notices that its connection was replaced
 constexpr auto kWatchRetry = 1s;
 constexpr int64_t kWatchEndMs = 1000;
-
-template <typename... Values>
-std::logic_error failure(const char* text, const Values&... values)
-{
-    return std::logic_error(fillText(text, values...).toStdString());
-}
 
 // Deletions are entries, too; their value is empty.
 QByteArray valueOf(kvEntry* entry)
@@ -48,11 +41,11 @@ Bucket::Open Bucket::open() const
     if (m_ifMissing == IfMissing::Create && !(session && session->jetStream()))
         throw std::logic_error("KeyValueWriter cannot be initialized without a Jetstream context.");
     if (status != NATS_OK && m_ifMissing == IfMissing::Create)
-        throw failure("Error opening the key/value store %1: %2, %3", m_name, natsText(status),
-                      natsErrorText(status));
+        throw logicError("Error opening the key/value store %1: %2, %3", m_name, natsText(status),
+                         natsErrorText(status));
     if (status != NATS_OK)
-        throw failure("KeyValueReader could not connect to the key/value store %1: %2", m_name,
-                      natsText(status));
+        throw logicError("KeyValueReader could not connect to the key/value store %1: %2", m_name,
+                         natsText(status));
     return {session, {store, kvStore_Destroy}};
 }
 
@@ -67,14 +60,15 @@ void KeyValueWriter::put(const QByteArray& key, const QByteArray& value)
     const natsStatus status = kvStore_Put(nullptr, m_bucket.open().store.get(), key.constData(),
                                           value.constData(), int(value.size()));
     if (status != NATS_OK)
-        throw failure("Error putting a value for key %1: %2 (%3)", key, natsText(status), status);
+        throw logicError("Error putting a value for key %1: %2 (%3)", key, natsText(status),
+                         status);
 }
 
 void KeyValueWriter::remove(const QByteArray& key)
 {
     const natsStatus status = kvStore_Delete(m_bucket.open().store.get(), key.constData());
     if (status != NATS_OK && status != NATS_NOT_FOUND)
-        throw failure("Error deleting value for key %1: %2 (%3)", key, natsText(status), status);
+        throw logicError("Error deleting value for key %1: %2 (%3)", key, natsText(status), status);
 }
 
 KeyValueReader::KeyValueReader(std::shared_ptr<const Connection> connection, const QString& bucket)
@@ -103,7 +97,7 @@ KeyValueEntry KeyValueReader::get(const QByteArray& key)
     if (status == NATS_NOT_FOUND)
         throw std::out_of_range(fillText("value %1 does not exist", key).toStdString());
     if (status != NATS_OK)
-        throw failure("Error getting value for key %1: %2", key, natsText(status));
+        throw logicError("Error getting value for key %1: %2", key, natsText(status));
     const NatsEntry entry(found);
     return {valueOf(found),
             QDateTime::fromMSecsSinceEpoch(kvEntry_Created(found) / 1000000, Qt::UTC)};
@@ -146,8 +140,8 @@ void KeyValueReader::followOnce(const QByteArray& key, const Changed& changed)
     kvWatcher* created = nullptr;
     natsStatus status = kvStore_Watch(&created, bucket.store.get(), key.constData(), nullptr);
     if (status != NATS_OK)
-        throw failure("[NATS] KeyValueReader: failed to create a watcher on subject %1: %2", key,
-                      natsText(status));
+        throw logicError("[NATS] KeyValueReader: failed to create a watcher on subject %1: %2", key,
+                         natsText(status));
     const NatsWatcher watcher(created);
     logMessage(kLogInfo, "[NATS] Start watching key '%1'", key);
     while (pause(0ms) && m_bucket.session() == bucket.session) {

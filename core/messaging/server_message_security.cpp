@@ -2,6 +2,7 @@
 
 #include "messaging/messaging_controller.h"
 #include "messaging/nats_handles.h"
+#include "runtime/errors.h"
 #include "runtime/log.h"
 #include "runtime/names/nats_subjects.h"
 #include "transport/crypto/keys.h"
@@ -19,12 +20,6 @@ namespace msg::nats {
 using namespace security_headers;
 
 namespace {
-
-template <typename... Values>
-std::logic_error failure(const char* text, const Values&... values)
-{
-    return std::logic_error(fillText(text, values...).toStdString());
-}
 
 QByteArray decoded(const Message& request, const char* header)
 {
@@ -96,7 +91,7 @@ ClientCertificatePtr ServerMessageSecurityHandler::certificateOf(const Message& 
     const qint64 serial = originSerialNumber(request);
     ClientCertificatePtr certificate = m_certificates->find(serial);
     if (!certificate)
-        throw failure(missing, serial);
+        throw logicError(missing, serial);
     return certificate;
 }
 
@@ -106,7 +101,7 @@ bool ServerMessageSecurityHandler::postpone(const Message& request, std::functio
     if (!m_certificates->needsLookUp(serial) || isSerialRevoked(serial))
         return false;
     if (!m_certificates->lookUp(serial, request.memorySize(), std::move(ready)))
-        throw failure(
+        throw logicError(
             "NATS request: too many wait for their certificate, refusing serial number %1", serial);
     return true;
 }
@@ -124,14 +119,15 @@ Message ServerMessageSecurityHandler::verifyRequest(const Message& request)
     if (!request.header(kRequestIv).isNull() && !request.header(kAuthTag).isNull()) {
         // Whoever has captured a request could send it again and read the answer in clear.
         if (request.header(kReplyIv).isNull())
-            throw failure("NATS request with serial %1 is encrypted but has no Reply-IV", serial);
+            throw logicError("NATS request with serial %1 is encrypted but has no Reply-IV",
+                             serial);
         try {
             verified.data =
                 decryptForNats(request.data, certificate->sharedSecret,
                                decoded(request, kRequestIv), decoded(request, kAuthTag));
         } catch (const std::logic_error& error) {
-            throw failure("%1 for client %2 (SN: %3): %4", "decryptData", certificate->owner.id,
-                          serial, error.what());
+            throw logicError("%1 for client %2 (SN: %3): %4", "decryptData", certificate->owner.id,
+                             serial, error.what());
         }
         return verified;
     }
@@ -140,7 +136,7 @@ Message ServerMessageSecurityHandler::verifyRequest(const Message& request)
     if (!certificate->verifier)
         throw std::logic_error("PrivateKeySignatureVerifier public key could not be loaded");
     if (!certificate->verifier->verify(request.data, decoded(request, kSignature)))
-        throw failure("signature verification failed with serial %1", serial);
+        throw logicError("signature verification failed with serial %1", serial);
     return verified;
 }
 

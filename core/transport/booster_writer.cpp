@@ -1,12 +1,12 @@
 #include "transport/booster_writer.h"
 
+#include "runtime/errors.h"
 #include "runtime/log.h"
 #include "transport/ssl_socket.h"
 
 #include <QtEndian>
 
 #include <atomic>
-#include <stdexcept>
 
 namespace ZT {
 
@@ -25,8 +25,7 @@ std::function<void(quint64)>& fileCompletionHook()
 
 [[noreturn]] void throwIoError(const char* step, const QString& reason)
 {
-    throw std::runtime_error(
-        fillText("I/O error during %1 step: reason=%2", step, reason).toStdString());
+    throw runtimeError("I/O error during %1 step: reason=%2", step, reason);
 }
 
 quint64 writeTo(QIODevice& device, const char* data, quint64 size)

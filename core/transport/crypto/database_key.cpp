@@ -1,5 +1,6 @@
 #include "transport/crypto/database_key.h"
 
+#include "runtime/errors.h"
 #include "runtime/log.h"
 #include "runtime/paths.h"
 
@@ -12,8 +13,7 @@ AesKey openDBEncryptionKeyFile(const QString& path)
     static constexpr QByteArrayView kSeparator = "\n__sep__\n";
     QFile file(path);
     if (!file.open(QIODevice::ReadOnly))
-        throw std::runtime_error(
-            fillText("Cannot open db encryption key file %1", path).toStdString());
+        throw runtimeError("Cannot open db encryption key file %1", path);
     const QByteArray content = file.readAll();
     const qsizetype position = content.indexOf(kSeparator);
     AesKey key;

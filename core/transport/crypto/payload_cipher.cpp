@@ -1,24 +1,17 @@
 #include "transport/crypto/payload_cipher.h"
 
-#include "runtime/text.h"
+#include "runtime/errors.h"
 #include "transport/crypto/keys.h"
 
 #include <openssl/rand.h>
 
 #include <climits>
-#include <stdexcept>
 
 namespace {
 
 constexpr int kKeySize = 32;
 constexpr int kIvSize = 12;
 constexpr int kTagSize = 16;
-
-template <typename... Values>
-std::logic_error failure(const char* pattern, const Values&... values)
-{
-    return std::logic_error(fillText(pattern, values...).toStdString());
-}
 
 // OpenSSL counts in int; a payload near that size doesn't exist.
 int checkedSize(const QByteArray& data)
@@ -35,26 +28,27 @@ std::pair<QByteArray, QByteArray> encryptForNats(const QByteArray& plain, const 
 {
     const OpenSslCall call;
     if (iv.size() < kIvSize || key.size() < kKeySize)
-        throw failure("Encryption for NATS init failed because of bad iv/key length: iv:%1, key:%2",
-                      iv.size(), key.size());
+        throw logicError(
+            "Encryption for NATS init failed because of bad iv/key length: iv:%1, key:%2",
+            iv.size(), key.size());
     const CipherContextPtr context(EVP_CIPHER_CTX_new());
     if (EVP_EncryptInit_ex(context.get(), CryptoContext::instance().aes256Gcm(), nullptr,
                            bytesOf(key), bytesOf(iv)) != 1)
-        throw failure("Encryption for NATS init failed: in %1 (iv:%2, key:%3)",
-                      OpenSslCall::errorText(), iv.size(), key.size());
+        throw logicError("Encryption for NATS init failed: in %1 (iv:%2, key:%3)",
+                         OpenSslCall::errorText(), iv.size(), key.size());
 
     QByteArray cipherText(checkedSize(plain), Qt::Uninitialized);
     int size = 0;
     if (EVP_EncryptUpdate(context.get(), bytesOf(cipherText), &size, bytesOf(plain),
                           checkedSize(plain)) != 1)
-        throw failure("Encryption for NATS init failed: in %1", OpenSslCall::errorText());
+        throw logicError("Encryption for NATS init failed: in %1", OpenSslCall::errorText());
     unsigned char noRest[EVP_MAX_BLOCK_LENGTH];
     if (EVP_EncryptFinal_ex(context.get(), noRest, &size) != 1)
         throw std::logic_error(OpenSslCall::errorText());
     QByteArray tag(kTagSize, Qt::Uninitialized);
     if (EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_AEAD_GET_TAG, kTagSize, tag.data()) != 1)
-        throw failure("Encryption for NATS: Error getting the auth tag %1",
-                      OpenSslCall::errorText());
+        throw logicError("Encryption for NATS: Error getting the auth tag %1",
+                         OpenSslCall::errorText());
     return {cipherText, tag};
 }
 
@@ -63,20 +57,20 @@ QByteArray decryptForNats(const QByteArray& cipherText, const QByteArray& key, c
 {
     const OpenSslCall call;
     if (iv.size() < kIvSize || key.size() < kKeySize || authTag.size() < kTagSize)
-        throw failure("Decryption for NATS failed because of bad iv/key/authtag length: iv:%1, "
-                      "key:%2, authtag:%3",
-                      iv.size(), key.size(), authTag.size());
+        throw logicError("Decryption for NATS failed because of bad iv/key/authtag length: iv:%1, "
+                         "key:%2, authtag:%3",
+                         iv.size(), key.size(), authTag.size());
     const CipherContextPtr context(EVP_CIPHER_CTX_new());
     if (EVP_DecryptInit_ex(context.get(), CryptoContext::instance().aes256Gcm(), nullptr,
                            bytesOf(key), bytesOf(iv)) != 1 ||
         EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_AEAD_SET_TAG, kTagSize,
                             const_cast<char*>(authTag.constData())) != 1)
-        throw failure("Decryption for NATS init failed: in %1", OpenSslCall::errorText());
+        throw logicError("Decryption for NATS init failed: in %1", OpenSslCall::errorText());
 
     const auto decryptionFailure = [](const char* step) {
         return OpenSslCall::hasError()
-                   ? failure("Decryption failed in %1 %2", step, OpenSslCall::errorText())
-                   : failure("Decryption failed in %1 because of bad authentication tag.", step);
+                   ? logicError("Decryption failed in %1 %2", step, OpenSslCall::errorText())
+                   : logicError("Decryption failed in %1 because of bad authentication tag.", step);
     };
     QByteArray plain(checkedSize(cipherText), Qt::Uninitialized);
     int size = 0;
@@ -103,7 +97,7 @@ QByteArray deriveSharedKey(EVP_PKEY* ownKey, EVP_PKEY* peerKey)
     if (!context || !peerKey || EVP_PKEY_derive_init(context.get()) != 1 ||
         EVP_PKEY_derive_set_peer(context.get(), peerKey) != 1 ||
         EVP_PKEY_derive(context.get(), reinterpret_cast<unsigned char*>(secret), &size) != 1)
-        throw failure("Failed to derive common shared key: %1", OpenSslCall::errorText());
+        throw logicError("Failed to derive common shared key: %1", OpenSslCall::errorText());
     return {secret, static_cast<qsizetype>(size)};
 }
 
