@@ -1,6 +1,6 @@
 #include "transport/client_check.h"
 
-#include "runtime/log.h"
+#include "runtime/log_throttle.h"
 #include "transport/trust/certificates.h"
 #include "transport/trust/revocation_store.h"
 
@@ -73,15 +73,18 @@ int checkClientCertificate(const QString& peer, const QSslSocket& socket)
     int reasons = 0;
     if (isCertificateRevoked(certificate)) {
         ++reasons;
-        logMessage(kLogInfo, "Serial number 0x%1 is in CRL, closing socket with peer %2",
-                   certificate.serialNumber().replace(":", ""), peer);
+        static LogThrottle throttle;
+        throttle.log(kLogInfo, "Serial number 0x%1 is in CRL, closing socket with peer %2",
+                     certificate.serialNumber().replace(":", ""), peer);
     }
     if (!certificateNamesServiceHost(certificate)) {
         ++reasons;
-        logMessage(kLogFatal,
-                   "Client certificate does not have an expected Subject Alternative Name, but %1, "
-                   "closing socket with peer %2",
-                   QStringList(certificate.subjectAlternativeNames().values()).join(", "), peer);
+        static LogThrottle throttle;
+        throttle.log(
+            kLogFatal,
+            "Client certificate does not have an expected Subject Alternative Name, but %1, "
+            "closing socket with peer %2",
+            QStringList(certificate.subjectAlternativeNames().values()).join(", "), peer);
     }
     return reasons;
 }

@@ -1,7 +1,7 @@
 #include "transport/frame.h"
 
 #include "proto/messages.h"
-#include "runtime/log.h"
+#include "runtime/log_throttle.h"
 
 #include <QDataStream>
 #include <QtEndian>
@@ -20,6 +20,8 @@ namespace {
 constexpr int kHeaderSize = 4;
 constexpr qint64 kBlockSize = 512 * 1024;
 constexpr size_t kMaxBodySize = std::numeric_limits<qint32>::max();
+
+LogThrottle failures; // to write: a peer can go before its answer as often as it likes
 
 } // namespace
 
@@ -121,14 +123,14 @@ bool writeByteArrayImpl(const QByteArray& bytes, QIODevice& device, int timeoutM
     const qint64 written = headerTaken && !bytes.isEmpty() ? device.write(bytes) : 0;
     if (!headerTaken || written != bytes.size()) {
         if (!quiet)
-            logMessage(kLogFatal, "[%1] Bytes written: %2 / %3", __func__, written, bytes.size());
+            failures.log(kLogFatal, "[%1] Bytes written: %2 / %3", __func__, written, bytes.size());
         return false;
     }
     const qint64 pending = device.bytesToWrite();
     if (timeoutMs == kDontWait || pending == 0 || device.waitForBytesWritten(timeoutMs))
         return true;
     if (!quiet)
-        logMessage(
+        failures.log(
             kLogFatal,
             "[%1] Error while writing GPB message to socket (time out). Bytes written: %2/%3",
             __func__, pending - device.bytesToWrite(), pending);
