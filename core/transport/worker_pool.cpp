@@ -1,6 +1,6 @@
 #include "transport/worker_pool.h"
 
-#include "runtime/log.h"
+#include "runtime/log_throttle.h"
 #include "runtime/process/crash_handler.h"
 
 #include <QDeadlineTimer>
@@ -105,10 +105,15 @@ protected:
         std::unique_lock lock(m_mutex);
         ServerWorkItemNetwork item = m_item;
         lock.unlock();
+        static LogThrottle throttle;
         try {
+            logMessage(kLogTrace, "ZT::SignalHandler::processWorkItem(). enter. Thread:%1",
+                       quintptr(this));
             m_handler(item);
+            logMessage(kLogTrace, "ZT::SignalHandler::processWorkItem(). exit. Thread:%1",
+                       quintptr(this));
         } catch (const std::exception& error) {
-            logMessage(kLogFatal, "WorkerThread caught an exception: %1", error.what());
+            throttle.log(kLogFatal, "WorkerThread caught an exception: %1", error.what());
         } catch (...) {
             logMessage(kLogFatal, "WorkerThread caught an unknown exception");
         }
@@ -144,6 +149,7 @@ protected:
     void run() override
     {
         reportStackOverflowsOfThisThread();
+        logMessage(kLogTrace, "enter ZT::LoaderThread::run()");
         QTimer timer;
         connect(&timer, &QTimer::timeout, &timer, [this] {
             if (m_handler)
@@ -198,21 +204,34 @@ DispatchResult dispatchToWorker(Pool& pool, const ServerWorkItemNetwork& item)
         for (size_t i = 0; i < pool.size; ++i)
             pool.workers.push_back(new WorkerThread(static_cast<int>(i), pool.handler));
     }
+    if (isLogLevelEnabled(kLogTrace))
+        logMessage(kLogTrace,
+                   "WorkerThreadPool::dispatchWorkItem(). after init(). nRunningWorkerThreads:%1",
+                   pool.running());
     const auto idle = std::ranges::find_if_not(pool.workers, &QThread::isRunning);
     const bool served = idle != pool.workers.end() && (*idle)->serve(item);
     return served ? DispatchResult::Dispatched : DispatchResult::NoFreeWorker;
 }
 
+// Calls out without the lock: a loader passes items on to the workers.
 DispatchResult dispatchToLoader(Pool& pool, const ServerWorkItemNetwork& item)
 {
+    std::unique_lock lock(pool.mutex);
+    const auto filter = pool.dispatchFilter;
+    lock.unlock();
+    if (filter && !filter(item))
+        return DispatchResult::Refused;
+
+    lock.lock();
     if (!pool.loader) {
         pool.loader = new LoaderThread(pool.loaderHandler);
         pool.loader->start();
     }
-    if (!pool.loaderHandler)
-        return DispatchResult::Dispatched;
+    ZT::ZtFunctorBase* const handler = pool.loaderHandler;
     const void* arguments[] = {&item, pool.loader};
-    return static_cast<DispatchResult>(pool.loaderHandler->invoke(0, arguments));
+    lock.unlock();
+    return handler ? static_cast<DispatchResult>(handler->invoke(0, arguments))
+                   : DispatchResult::Dispatched;
 }
 
 } // namespace
@@ -270,12 +289,9 @@ DispatchResult WorkerThreadPool::dispatchWorkItem(const ServerWorkItemNetwork& i
 {
     logMessage(kLogTrace, "WorkerThreadPool::dispatchWorkItem(). enter. nThreadType:%1", type);
     Pool& pool = ::pool();
-    const std::lock_guard lock(pool.mutex);
-    if (type == Loader) {
-        if (pool.dispatchFilter && !pool.dispatchFilter(item))
-            return DispatchResult::Refused;
+    if (type == Loader)
         return dispatchToLoader(pool, item);
-    }
+    const std::lock_guard lock(pool.mutex);
     const DispatchResult result = dispatchToWorker(pool, item);
     if (isLogLevelEnabled(kLogTrace))
         logMessage(kLogTrace, "dispatchWorkItem(). exit. nRunningWorkerThreads:%1. nReturn:%2",

@@ -97,6 +97,32 @@ TEST(WorkerPool, tells_the_worker_what_is_asked_for)
     EXPECT_EQ(container.priority, 10);
 }
 
+TEST(WorkerPool, lets_a_loader_pass_items_on_to_the_workers)
+{
+    struct Loader : ZT::ZtFunctorBase {
+        int invoke(int event, void* data) override
+        {
+            if (event != 0) // its timer
+                return 0;
+            const auto* item = static_cast<const ServerWorkItemNetwork**>(data)[0];
+            return int(WorkerThreadPool::dispatchWorkItem(*item, WorkerThreadPool::Worker));
+        }
+    };
+    static Loader loader; // its thread stays
+    WorkerThreadPool::setLoaderHandler(&loader);
+    std::promise<quint32> served;
+    const Downloads downloads([&](ServerWorkItemNetwork& item) { served.set_value(item.fileNum); });
+    BoosterRequest request;
+    request.param1 = 7;
+    EXPECT_EQ(dispatchRequestToWorkerPool(request, nullptr, true), DispatchResult::Dispatched);
+    EXPECT_EQ(served.get_future().get(), 7u);
+
+    WorkerThreadPool::setDispatchFilter(
+        [](const ServerWorkItemNetwork& item) { return item.fileNum != 7; });
+    EXPECT_EQ(dispatchRequestToWorkerPool(request, nullptr, true), DispatchResult::Refused);
+    WorkerThreadPool::setDispatchFilter({});
+}
+
 TEST(WorkerPool, runs_128_downloads_at_once_and_refuses_more)
 {
     ZT::SslServer::instance().setMaxConnections(500);
