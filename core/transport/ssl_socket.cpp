@@ -1,64 +1,26 @@
 #include "transport/ssl_socket.h"
 
 #include "runtime/log_throttle.h"
-#include "runtime/metrics.h"
 #include "runtime/quit_flag.h"
 #include "transport/io_threads.h"
+#include "transport/socket_monitoring.h"
 #include "transport/trust/tls_settings.h"
 
 #include <QCoreApplication>
-#include <QMetaEnum>
 #include <QTimerEvent>
 
-#include <zlib.h>
-
 #include <atomic>
-#include <thread>
 
 namespace ZT {
 
 namespace {
 
-constexpr qint64 kChunkSize = 512 * 1024;
 constexpr int kGoodByeMs = 1000;
 // Qt holds up to four times as much: in clear, encrypted, and on the way from one to the other.
 constexpr qint64 kReadBufferSize = 16 * 1024;
 constinit Budget unfinishedPayloads(512 << 20, 64 << 10);
 // Requests that held the thread for less than this can't have cost another peer its chance.
 constexpr qint64 kNoticeableBusyMs = 250;
-
-// Made when the first socket is, thus after the process has named its metrics.
-struct SocketMetrics {
-    Monitoring::Gauge active{"tcp_active_connections", "number of active connections"};
-    Monitoring::Counter received{"tcp_received_bytes_total", "total bytes received"};
-    Monitoring::Counter transmitted{"tcp_transmitted_bytes_total", "total bytes transsmitted"};
-    Monitoring::Counter encrypted{"connection_encrypted_total",
-                                  "connections that completed the TLS handshake",
-                                  {{"peer_address", ""}, {"host_name", ""}}};
-
-    static SocketMetrics& instance()
-    {
-        static auto* const metrics = new SocketMetrics;
-        return *metrics;
-    }
-};
-
-// The labels of peers stay empty and the error is a code's name: a scan can't add time series.
-void countError(QAbstractSocket::SocketError error)
-{
-    thread_local std::map<int, Monitoring::Counter> counters;
-    auto counter = counters.find(error);
-    if (counter == counters.end()) {
-        const char* name = QMetaEnum::fromType<QAbstractSocket::SocketError>().valueToKey(error);
-        const Monitoring::Labels labels{
-            {"peer_address", ""}, {"host_name", ""}, {"error", name ? name : "UnknownSocketError"}};
-        counter = counters
-                      .try_emplace(error, "connection_error_total",
-                                   "error while creating socket connection", labels)
-                      .first;
-    }
-    counter->second.increment();
-}
 
 quint64 nextSocketId()
 {
@@ -73,11 +35,6 @@ void connectQuitHook()
     if (const auto* application = QCoreApplication::instance();
         application && !connected.exchange(true))
         QObject::connect(application, &QCoreApplication::aboutToQuit, &requestQuit);
-}
-
-QString addressOf(const SslSocket* socket)
-{
-    return QString::number(reinterpret_cast<quintptr>(socket), 16);
 }
 
 } // namespace
@@ -200,8 +157,9 @@ void SslSocket::handleReadyRead()
         if (available >= qint64{BoosterRequest::kSize} + payload) {
             if (unsentBytes() <= kMaxFrameSize)
                 return handleRequest();
-            logMessage(kLogWarn, "%1 asks on but takes no answers, closing the connection",
-                       describeSocket(*this));
+            static LogThrottle throttle;
+            throttle.log(kLogWarn, "%1 asks on but takes no answers, closing the connection",
+                         describeSocket(*this));
             return closeForTimeout();
         }
     }
@@ -412,7 +370,7 @@ void SslSocket::handleSocketError(QAbstractSocket::SocketError error)
             logMessage(kLogDebug, "SslSocket::handleSocketError(). Socket:%1. Error:%2. Adddr:%3",
                        addressOf(this), errorString(), describeSocket(*this));
     }
-    countError(error);
+    SocketMetrics::countError(error);
     closeSocketAfterError();
 }
 
@@ -429,139 +387,6 @@ void SslSocket::handleEncrypted()
 {
     SocketMetrics::instance().encrypted.increment();
     logMessage(kLogTrace, "SslSocket::handleEncrypted");
-}
-
-bool SslSocket::waitForReadyRead(int msecs)
-{
-    // What came while the read buffer was full, Qt would decrypt from the event loop only.
-    if (encryptedBytesAvailable() > 0) {
-        const qint64 before = bytesAvailable();
-        flush();
-        if (bytesAvailable() > before)
-            return true;
-    }
-    for (int steps = std::max(msecs / 1000, 1); msecs == -1 || steps > 0; --steps) {
-        if (QSslSocket::waitForReadyRead(1000))
-            return true;
-        if (state() != ConnectedState || QCoreApplication::closingDown() || isQuitRequested())
-            return false;
-    }
-    return false;
-}
-
-bool SslSocket::waitForBytesWritten(int msecs)
-{
-    if (m_handling && IOThread::current()) {
-        flush();
-        return state() == ConnectedState;
-    }
-    while (unsentBytes() > 0) {
-        if (!QSslSocket::waitForBytesWritten(msecs))
-            return false;
-    }
-    return true;
-}
-
-qint64 SslSocket::readRawData(char* buffer, qint64 length)
-{
-    qint64 got = 0;
-    while (got < length) {
-        if (bytesAvailable() > 0) {
-            const qint64 count = read(buffer + got, length - got);
-            if (count < 0) {
-                logMessage(kLogFatal, "SslSocket::readRawData(): readRawData. error in read: %1",
-                           errorString());
-                return -1;
-            }
-            got += count;
-        } else if (!waitForReadyRead(kIoTimeoutMs)) {
-            break;
-        }
-    }
-    SocketMetrics::instance().received.increment(static_cast<double>(got));
-    return got == 0 && length != 0 ? -1 : got;
-}
-
-qint16 SslSocket::copyToDevice(QIODevice& device, qint64 length, quint32* crc)
-{
-    QByteArray block(std::min(length, kChunkSize), Qt::Uninitialized);
-    while (length > 0) {
-        const qint64 count = readRawData(block.data(), std::min(length, kChunkSize));
-        if (count <= 0 || device.write(block.constData(), count) != count)
-            return -1;
-        if (crc)
-            *crc = static_cast<quint32>(crc32_z(*crc,
-                                                reinterpret_cast<const Bytef*>(block.constData()),
-                                                static_cast<size_t>(count)));
-        length -= count;
-    }
-    return 0;
-}
-
-qint64 SslSocket::writeRawData(const char* data, qint64 length)
-{
-    if (state() != ConnectedState) {
-        logMessage(kLogFatal, "SslSocket::writeRawData(). non-connected state: %1. exiting.",
-                   state());
-        return -1;
-    }
-    using Clock = std::chrono::steady_clock;
-    const double bytesPerSecond = m_bandwidthLimit * 1024.0;
-    const qint64 chunkSize =
-        m_bandwidthLimit > 0 ? std::min(m_bandwidthLimit * qint64{1024}, kChunkSize) : kChunkSize;
-    const Clock::time_point start = Clock::now();
-    qint64 written = 0;
-    while (written < length && isOpen()) {
-        const qint64 count =
-            QSslSocket::write(data + written, std::min(chunkSize, length - written));
-        if (count <= 0 || !waitForBytesWritten(kIoTimeoutMs))
-            return written > 0 ? written : -1;
-        written += count;
-        if (m_bandwidthLimit > 0)
-            std::this_thread::sleep_until(
-                start + std::chrono::duration_cast<Clock::duration>(
-                            std::chrono::duration<double>(written / bytesPerSecond)));
-    }
-    SocketMetrics::instance().transmitted.increment(static_cast<double>(written));
-    return written;
-}
-
-int SslSocket::write(const BoosterRequest& request)
-{
-    if (isLogLevelEnabled(kLogTrace))
-        logMessage(kLogTrace, "SslSocket::write(BoosterRequest&) enter: socket:%1",
-                   addressOf(this));
-    if (state() != ConnectedState) {
-        logMessage(kLogFatal,
-                   "SslSocket::write(BoosterRequest& request). incorrect state: %1. exiting.",
-                   state());
-        return -1;
-    }
-    QDataStream stream(this);
-    const int size = request.writeToStream(stream);
-    const bool sent = size > 0 && waitForBytesWritten(kIoTimeoutMs);
-    if (isLogLevelEnabled(kLogTrace))
-        logMessage(kLogTrace, "SslSocket::write(BoosterRequest&) exit: socket:%1", addressOf(this));
-    return sent ? size : -1;
-}
-
-int SslSocket::write(const BoosterReply& reply)
-{
-    if (isLogLevelEnabled(kLogTrace))
-        logMessage(kLogTrace, "SslSocket::write(BoosterReply& reply) enter: socket:%1",
-                   addressOf(this));
-    if (state() != ConnectedState) {
-        logMessage(kLogFatal,
-                   "SslSocket::write(BoosterReply&). incorrect state:%1. socket:%2 exiting.",
-                   state(), addressOf(this));
-        return -1;
-    }
-    const int size = writeBoosterReply(reply, *this);
-    const bool sent = size > 0 && waitForBytesWritten(kIoTimeoutMs);
-    if (isLogLevelEnabled(kLogTrace))
-        logMessage(kLogTrace, "SslSocket::write(BoosterReply& reply) exit: socket:%1",
-                   addressOf(this));
-    return sent ? size : -1;
 }
 
 QString describeSocket(const QAbstractSocket& socket)
