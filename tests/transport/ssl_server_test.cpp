@@ -561,6 +561,7 @@ TEST_F(SslServerTest, accepts_again_after_it_ran_out_of_files)
         TlsPeer before(port); // its thread has all the files it needs
         before.send(requestBytes("ZBHB"));
         ASSERT_EQ(before.read(32).size(), 32);
+        ASSERT_TRUE(before.isCutOff()); // later its file would be one to accept with
         expectNobodyIsLeft();
 
         // The system completes the connection before anybody accepts it.
