@@ -183,7 +183,9 @@ TEST_F(Reports, RowsKeepTheirDatesAndTheirAssociation)
     EXPECT_EQ(stored(kDates), "10=f,t");
     report(status(10, 14, "trigger_association_id: 78"));
     EXPECT_EQ(stored("install_date"), "10=-");
-    EXPECT_EQ(stored("trigger_assoc_id"), "10=-") << "there is no such association";
+    report(status(20, 4, "trigger_association_id: 78"));
+    report(status(30, 4, "trigger_association_id: 77"));
+    EXPECT_EQ(stored("trigger_assoc_id"), "10=- 20=- 30=77") << "there is no association 78";
 }
 
 TEST_F(Reports, ScriptsAreCleanedAndReplaced)

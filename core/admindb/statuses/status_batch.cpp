@@ -1,10 +1,14 @@
 #include "admindb/statuses/status_batch.h"
 
 #include "admindb/statuses/user_status.h"
+#include "runtime/db/transaction.h"
 
 #include "zephtor/zt_gpb/ZTClientMessages.pb.h"
 
 namespace {
+
+constexpr QLatin1String kUniqueViolation("23505");
+constexpr char kCopyFailed[] = "Catastrophic error in syncData calls to databaseFastCopy: %1";
 
 // An earlier batch of the transaction may have left them. Dropping them each time would use up the
 // server's locks when there are many. The setting of the connection doesn't survive a pooler.
@@ -88,21 +92,20 @@ QString storableText(const std::string& text)
 } // namespace
 
 void StatusBatch::write(ucgid_t client, const gpb_client::FilesetStatus& report, int status,
-                        std::optional<bool> isSelectedByDefault)
+                        std::optional<bool> isSelectedByDefault, bool isNew)
 {
-    const quint32 revision = report.fs_revision_id();
-    std::optional<quint32> association;
-    if (report.trigger_association_id() != 0) {
-        association = report.trigger_association_id();
-        m_namesAssociations = true;
+    const Row row{client, &report, status, isSelectedByDefault};
+    // Scripts need the row's id, which only the upsert gives.
+    if (isNew && report.scripts_size() == 0) {
+        m_new.push_back(row);
+        return;
     }
-    m_statuses.add(client, revision, report.percentage(), status, report.version(),
-                   report.installtype(), report.status(), isSelectedByDefault, association);
+    m_upserts.push_back(row);
     IDSet files;
     for (int order = report.scripts_size(); order-- > 0;) {
         const gpb_client::FilesetScriptStatus& script = report.scripts(order);
         if (files.insert(script.file_id()).second)
-            m_scripts.add(client, revision, script.file_id(), order,
+            m_scripts.add(client, report.fs_revision_id(), script.file_id(), order,
                           storableText(script.script_path()), script.activation_state(),
                           script.execution_date(), script.exit_code(), int(script.script_type()));
     }
@@ -144,20 +147,88 @@ void StatusBatch::execute(const ZT::DatabaseConnectionPtr& connection) const
                          ZT::idArray(m_changed.revisions), ZT::idArray(m_newStatuses));
         query.exec();
     }
-    if (!m_statuses.text().isEmpty())
-        upsert(connection, now);
+    if (!m_new.empty() && !insert(connection, now))
+        upsert(connection, now, m_new);
+    if (!m_upserts.empty())
+        upsert(connection, now, m_upserts);
 }
 
-void StatusBatch::upsert(const ZT::DatabaseConnectionPtr& connection, const QDateTime& now) const
+// Straight into the table, which costs the server two thirds of an upsert. False when somebody else
+// has written one of the rows meanwhile; then none is written.
+bool StatusBatch::insert(const ZT::DatabaseConnectionPtr& connection, const QDateTime& now) const
 {
+    IDSet associations;
+    for (const Row& row : m_new) {
+        if (const quint32 id = row.report->trigger_association_id(); id != 0)
+            associations.insert(id);
+    }
+    if (!associations.empty()) {
+        ZT::DatabaseQuery query(connection,
+                                "SELECT id FROM admin.association WHERE id = ANY(?::bigint[])");
+        query.addBindValue(ZT::idArray(associations));
+        associations.clear();
+        while (query.next())
+            associations.insert(query.valueUInt(0));
+    }
+
+    const std::string nowText = now.toUTC().toString(Qt::ISODateWithMs).toStdString();
+    const auto nowIf = [&](bool applies) {
+        return applies ? std::optional(nowText.c_str()) : std::nullopt;
+    };
+    ZT::CopyRows rows;
+    for (const auto& [client, report, status, isSelectedByDefault] : m_new) {
+        const quint32 association = report->trigger_association_id();
+        rows.add(client, report->fs_revision_id(), report->percentage(), now.toSecsSinceEpoch(),
+                 status, report->version(), report->installtype(), report->status(),
+                 isSelectedByDefault,
+                 associations.contains(association) ? std::optional(association) : std::nullopt,
+                 nowIf(status == kStatusFilesetAssociated),
+                 nowIf(std::ranges::count(kInstallDateStatuses, status)));
+    }
+    return ZT::logFailure(
+        [&] {
+            try {
+                ZT::DatabaseTransaction savepoint({}, connection);
+                databaseFastCopy(connection,
+                                 "admin.user_status (user_id, fileset_revision_id, status_value, "
+                                 "status_date, last_status, fileset_version, install_type, "
+                                 "status_from_user, revision_selected_by_default, "
+                                 "trigger_assoc_id, deploy_date, install_date)",
+                                 {rows.text()});
+                savepoint.commit();
+                return true;
+            } catch (const ZT::DatabaseSQLException& exception) {
+                if (exception.error().nativeCode != kUniqueViolation)
+                    throw;
+                return false;
+            }
+        },
+        kCopyFailed);
+}
+
+void StatusBatch::upsert(const ZT::DatabaseConnectionPtr& connection, const QDateTime& now,
+                         std::span<const Row> rows) const
+{
+    ZT::CopyRows statuses;
+    bool namesAssociations = false;
+    for (const auto& [client, report, status, isSelectedByDefault] : rows) {
+        std::optional<quint32> association;
+        if (report->trigger_association_id() != 0) {
+            association = report->trigger_association_id();
+            namesAssociations = true;
+        }
+        statuses.add(client, report->fs_revision_id(), report->percentage(), status,
+                     report->version(), report->installtype(), report->status(),
+                     isSelectedByDefault, association);
+    }
     connection->execute(QLatin1String(kEmptyTables));
     ZT::logFailure(
         [&] {
-            databaseFastCopy(connection, "tt_user_status_bulk_upsert", {m_statuses.text()});
+            databaseFastCopy(connection, "tt_user_status_bulk_upsert", {statuses.text()});
             databaseFastCopy(connection, "tt_user_status_scripts", {m_scripts.text()});
         },
-        "Catastrophic error in syncData calls to databaseFastCopy: %1");
-    if (m_namesAssociations)
+        kCopyFailed);
+    if (namesAssociations)
         connection->execute(QLatin1String(kForgetAssociations));
     ZT::DatabaseQuery query(connection, QLatin1String(kUpsert));
     query.bindValue(":seconds", now.toSecsSinceEpoch());

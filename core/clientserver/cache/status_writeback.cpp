@@ -82,8 +82,17 @@ std::unordered_map<ucgid_t, StatusRecords> lockRecords(const ZT::DatabaseConnect
     return records;
 }
 
-void syncToDB(ucgid_t client, const StatusRecords& records, const IDSet& macOsUpdates,
-              StatusBatch& batch)
+IDSet revisionsOf(const StatusRecords& records)
+{
+    IDSet revisions{0}; // of which no rows are read
+    for (const auto& [revision, record] : records)
+        revisions.insert(revision);
+    return revisions;
+}
+
+// `stored` are the revisions that had a row before the merge.
+void syncToDB(ucgid_t client, const StatusRecords& records, const IDSet& stored,
+              const IDSet& macOsUpdates, StatusBatch& batch)
 {
     for (const auto& [revision, record] : records) {
         switch (record.action) {
@@ -96,7 +105,8 @@ void syncToDB(ucgid_t client, const StatusRecords& records, const IDSet& macOsUp
             break;
         case StatusRecord::Write:
             if (record.statusFromUser != kStatusFilesetDeleted || macOsUpdates.contains(revision))
-                batch.write(client, *record.report, record.status, record.isSelectedByDefault);
+                batch.write(client, *record.report, record.status, record.isSelectedByDefault,
+                            !stored.contains(revision));
             break;
         case StatusRecord::WriteStatus:
             batch.changeStatus(client, revision, record.status);
@@ -126,17 +136,18 @@ void writeFilesetStatuses(const ZT::DatabaseConnectionPtr& connection, const Sta
         logUnstorable(client, reportOf(reports, client).statuses);
 
     const auto write = [&](std::span<const ucgid_t> clients) {
-        auto stored = lockRecords(connection, clients);
+        auto allRecords = lockRecords(connection, clients);
         StatusBatch batch;
         for (const ucgid_t client : clients) {
             const Report report = reportOf(reports, client);
-            StatusRecords& records = stored[client];
+            StatusRecords& records = allRecords[client];
+            const IDSet stored = revisionsOf(records);
             static LogThrottle throttle;
             if (!mergeFilesetStatuses(records, report.statuses, report.isFull))
                 throttle.log(kLogFatal, "Client %1 has %2 fileset statuses: no more are written",
                              client, kMostStatusesOfClient);
             markDependencyStatuses(records, model.dependencies);
-            syncToDB(client, records, model.macOsUpdates, batch);
+            syncToDB(client, records, stored, model.macOsUpdates, batch);
         }
         batch.execute(connection);
     };

@@ -1,6 +1,10 @@
 #include "admindb/statuses/user_status.h"
 
+#include "admindb/statuses/status_batch.h"
+#include "runtime/db/transaction.h"
 #include "support/database.h"
+
+#include "zephtor/zt_gpb/ZTClientMessages.pb.h"
 
 #include <gtest/gtest.h>
 
@@ -105,4 +109,21 @@ TEST_F(UserStatus, DropsOnlyWhatIsStillOnItsWay)
     EXPECT_EQ(database.read("SELECT string_agg(user_id || '/' || fileset_revision_id, ' ' "
                             "ORDER BY id) FROM admin.user_status"),
               "7/52 7/60 8/50");
+}
+
+TEST_F(UserStatus, ABatchTakesOverARowThatHasAppearedMeanwhile)
+{
+    write(kStatusFilesetAssociated);
+    gpb_client::FilesetStatus reports[2];
+    StatusBatch batch;
+    for (quint32 revision = 50; gpb_client::FilesetStatus & report : reports) {
+        report.set_fs_revision_id(revision++);
+        batch.write(7, report, kStatusFilesetActive, {}, true);
+    }
+    ZT::DatabaseTransaction transaction("test", database.connection());
+    batch.execute(database.connection());
+    transaction.commit();
+    EXPECT_EQ(database.read("SELECT string_agg(fileset_revision_id || '=' || last_status, ' ' "
+                            "ORDER BY fileset_revision_id) FROM admin.user_status"),
+              "50=4 51=4");
 }
