@@ -9,9 +9,15 @@
 
 #include "zephtor/zt_gpb/ZTClientMessages.pb.h"
 
+#include <QFileInfo>
+
 #include <stdexcept>
 
 namespace {
+
+// Of one revision. Its properties go through memory several times over, in every request that saves
+// them, and a list can name an installer of gigabytes.
+constexpr qint64 kMostEmbeddedBytes = 64 << 20;
 
 std::vector<quint32> scriptIds(ScriptKind kind, const PropertyMap& properties)
 {
@@ -41,15 +47,16 @@ std::optional<QString> pathOf(const ZT::DatabaseConnectionPtr& connection, const
 }
 
 std::optional<gpb_client::EmbeddedScript> readScript(const ZT::DatabaseConnectionPtr& connection,
-                                                     quint32 fileId)
+                                                     quint32 fileId, qint64 maxSize)
 {
     DB_File file;
     if (DBFileGetter(connection, fileId, file) != 0)
         return std::nullopt;
     const std::optional<QString> path = pathOf(connection, file);
     const char fork = file.data_fork_size == 0 && file.resource_fork_size != 0 ? 'R' : 'D';
+    const QString source = latestForkPath(fileId, fork);
     QByteArray contents;
-    if (!path || readWholeFile(contents, latestForkPath(fileId, fork)) != 0)
+    if (!path || QFileInfo(source).size() > maxSize || readWholeFile(contents, source) != 0)
         return std::nullopt;
     gpb_client::EmbeddedScript script;
     script.set_path(path->toStdString());
@@ -107,12 +114,15 @@ void dbWriteRequirementScriptsIntoProperties(const ZT::DatabaseConnectionPtr& co
                                              quint32 revisionId, PropertyMap& properties)
 {
     EmbeddedScriptMap embedded;
+    qint64 room = kMostEmbeddedBytes;
     for (const ScriptKind kind : {ScriptKind::Requirements, ScriptKind::Preflight}) {
         for (const quint32 fileId : scriptIds(kind, properties)) {
-            if (const auto script = readScript(connection, fileId))
+            if (const auto script = readScript(connection, fileId, room)) {
+                room -= qint64(script->contents().size());
                 embedded.insert(fileId, *script);
-            else
+            } else {
                 logMessage(kLogFatal, "[%1]: could not embed the file %2", __func__, fileId);
+            }
         }
     }
     logMessage(kLogTrace,

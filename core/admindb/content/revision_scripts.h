@@ -21,7 +21,7 @@ bool passScriptsOn(const Replacements& replacements, PropertyMap& properties);
 
 // Requirement and preflight scripts run before a device has the files, so their paths and contents
 // go into the properties, in place of all that were embedded. What can't be read is logged and left
-// out.
+// out, and so is what is more than 64 MiB with those before it.
 void dbWriteRequirementScriptsIntoProperties(const ZT::DatabaseConnectionPtr& connection,
                                              quint32 revisionId, PropertyMap& properties);
 

@@ -581,6 +581,9 @@ TEST_F(Content, ScriptsAreEmbeddedAndGetIdsInTheirOrder)
     EXPECT_EQ(descriptors(), 1);
     EXPECT_EQ(embedded(later)[check].path(), "/Scripts/check");
     EXPECT_EQ(embedded(later)[check].contents(), "latest");
+    ASSERT_TRUE(QFile::resize(workCopyPath(check, 'D'), 65 << 20));
+    EXPECT_EQ(setProperties(later, list).result, kDone);
+    EXPECT_FALSE(embedded(later).contains(check));
     EXPECT_EQ(scriptsIn(parsePlist(QByteArray::fromStdString(done.packets.at(0).payload())),
                         ScriptKind::Activation),
               order);
