@@ -14,6 +14,7 @@
 #include "clientserver/server_application.h"
 #include "clientserver/server_ports.h"
 #include "clientserver/server_signals.h"
+#include "filesets/store/uploads.h"
 #include "messaging/change_data_manager.h"
 #include "messaging/messaging_controller.h"
 #include "rest/clients.h"
@@ -103,6 +104,7 @@ bool adminProcessMain(ZTServerApplication& application, msg::nats::MessagingCont
 
     const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
     ZT::AuditFileWriter::instance(); // notes the start
+    removeLostUploads();
     auto* const server = new SslServer(&application);
     if (!server->listen(QHostAddress::AnyIPv4, adminPort())) {
         logMessage(kLogInfo, "ZT Admin Process: error binding the socket to port %1", adminPort());

@@ -14,8 +14,9 @@
 #include "runtime/paths.h"
 #include "transport/ssl_socket.h"
 
-#include <QFileInfo>
+#include <QDirIterator>
 #include <QRandomGenerator>
+#include <QRegularExpression>
 
 #include <map>
 #include <mutex>
@@ -191,9 +192,6 @@ int finishFork(const UploadChunk& chunk, const QFile& file, const UploadCheck& c
 int takeChunk(const UploadChunk& chunk, ChunkReader& reader, const UploadCheck& check)
 {
     const QString path = workCopyPath(chunk.fileId, chunk.fork);
-    if (!hasSpaceForUpload(availableDiskSpace(serverPaths().dataFolder), chunk.totalSize,
-                           chunk.position, kKeptFree))
-        return kNoDiskSpace;
     if (path.isEmpty() || chunk.position > chunk.totalSize ||
         chunk.length > chunk.totalSize - chunk.position)
         return kIllegalRequest;
@@ -228,14 +226,14 @@ int takeChunk(const UploadChunk& chunk, ChunkReader& reader, const UploadCheck& 
     return finishFork(chunk, file, check);
 }
 
-void logOutcome(const UploadChunk& chunk, int result)
+void logOutcome(const UploadChunk& chunk, int result, bool hasSpace)
 {
     const QString path = workCopyPath(chunk.fileId, chunk.fork);
     if (result == kDone && chunk.totalSize < 1024)
         logMessage(kLogTrace, "data file uploaded OK: %1 (%2 bytes)", path, chunk.totalSize);
     else if (result == kDone)
         logMessage(kLogTrace, "data file uploaded OK: %1 (%2 kb)", path, chunk.totalSize / 1024);
-    else if (result == kNoDiskSpace)
+    else if (result == kNoDiskSpace && hasSpace)
         logMessage(kLogFatal,
                    "while writing data file '%1' server could not write to file (no space, quota "
                    "exceeded?), aborted",
@@ -245,7 +243,7 @@ void logOutcome(const UploadChunk& chunk, int result)
                    "while uploading the data for file '%1' socket connection from client was "
                    "dropped, aborted",
                    path);
-    else if (result == kIllegalRequest)
+    else if (result == kIllegalRequest || !hasSpace)
         logMessage(kLogFatal, "cannot create local data file '%1', aborted", path);
 }
 
@@ -254,9 +252,11 @@ void logOutcome(const UploadChunk& chunk, int result)
 int receiveDataFileUpload(const UploadChunk& chunk, ZT::SslSocket& socket, const UploadCheck& check)
 {
     ChunkReader reader(socket, chunk.length);
+    const bool hasSpace = hasSpaceForUpload(availableDiskSpace(serverPaths().dataFolder),
+                                            chunk.totalSize, chunk.position, kKeptFree);
     int result = kDatabaseError;
     try {
-        result = takeChunk(chunk, reader, check);
+        result = hasSpace ? takeChunk(chunk, reader, check) : kNoDiskSpace;
     } catch (const ZT::DatabaseSQLException& exception) {
         logMessage(kLogFatal, "failed to set file fork contents data for fileID: %1, err = %2",
                    chunk.fileId, exception.what());
@@ -266,7 +266,7 @@ int receiveDataFileUpload(const UploadChunk& chunk, ZT::SslSocket& socket, const
     }
     if (!reader.drain())
         result = kUploadInterrupted;
-    logOutcome(chunk, result);
+    logOutcome(chunk, result, hasSpace);
     return result;
 }
 
@@ -283,6 +283,17 @@ void expireStaleUploads()
         } else {
             ++entry;
         }
+    }
+}
+
+void removeLostUploads()
+{
+    static const QRegularExpression temporaryName(QStringLiteral("\\AZT[0-9]+[DR]\\.[0-9]+\\z"));
+    QDirIterator entries(adminWorkFolderPath(serverPaths().dataFolder), QDir::Files);
+    while (entries.hasNext()) {
+        const QString path = entries.next();
+        if (temporaryName.match(entries.fileName()).hasMatch() && !QFile::remove(path))
+            logMessage(kLogFatal, "The unfinished upload %1 can't be removed", path);
     }
 }
 

@@ -36,6 +36,8 @@ using UploadCheck = std::function<void(const ZT::DatabaseConnectionPtr& connecti
 
 // Drops the uploads that nothing has been written to for five minutes.
 void expireStaleUploads();
+// Removes what a process that was killed has left of its uploads. Not while any are under way.
+void removeLostUploads();
 
 // Whether `reserve` bytes stay free once the rest of a fork has come.
 bool hasSpaceForUpload(quint64 free, quint64 size, quint64 present, quint64 reserve);

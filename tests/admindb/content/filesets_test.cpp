@@ -214,6 +214,8 @@ TEST(WorkFolder, IsCleanedWhileTheStoreStays)
         writeFork(adminWorkFolderPath(data) + '/' + name, "new");
     writeFork(filesetRevisionZtdPath(data, 123, 'D'), "123456789");
     EXPECT_EQ(filesetRevisionZtdCrc(123, 'D'), 0xCBF43926u);
+    removeLostUploads();
+    EXPECT_THAT(workFolderNames(), ElementsAre("ZT123D", "ZT12D", "zt123D"));
     cleanAdminWorkFolder();
     EXPECT_THAT(workFolderNames(), ElementsAre("ZT12D", "zt123D"));
     EXPECT_EQ(filesetRevisionZtdCrc(123, 'D'), 0xCBF43926u);
