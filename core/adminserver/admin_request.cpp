@@ -194,8 +194,13 @@ void AdminRequestData::answer()
     reply.set_datasize(qint32(m_replyData.size()));
     static LogThrottle throttle;
     if (!writeProtobufMessage(reply, *m_socket, kIoTimeoutMs)) {
-        throttle.log(kLogFatal, "%1",
-                     "writing answer packet - failed to write to the socket when replying.");
+        if (code() == gpb_server::ZTS_SEND_FILEFORK_DATA)
+            throttle.log(kLogFatal,
+                         "dbFileManager:dbSendFileForkReply could not write full answer packet: %1",
+                         m_socket->errorString());
+        else
+            throttle.log(kLogFatal, "%1",
+                         "writing answer packet - failed to write to the socket when replying.");
         return closeConnection();
     }
     const qint64 size = m_replyData.size();

@@ -6,6 +6,7 @@
 #include "admindb/content/id_columns.h"
 #include "admindb/content/revision_scripts.h"
 #include "runtime/db/fast_copy.h"
+#include "runtime/text/text_forms.h"
 
 #include <QHash>
 
@@ -251,12 +252,16 @@ void createFiles(const ZT::DatabaseConnectionPtr& connection, const std::vector<
         if (!file.sd.isEmpty())
             descriptors.add(id, file.sd);
     }
-    copyIn(connection,
-           "admin.file (id, fileset_revision_id, parent_id, name, comment, zephtor_bits, "
-           "creation_date, modification_date, mac_file_type, mac_creator, unix_owner_id, "
-           "unix_group_id, unix_mode, file_flags)",
-           rows);
-    copyIn(connection, kDescriptorTable, descriptors);
+    ZT::logFailure(
+        [&] {
+            copyIn(connection,
+                   "admin.file (id, fileset_revision_id, parent_id, name, comment, zephtor_bits, "
+                   "creation_date, modification_date, mac_file_type, mac_creator, unix_owner_id, "
+                   "unix_group_id, unix_mode, file_flags)",
+                   rows);
+            copyIn(connection, kDescriptorTable, descriptors);
+        },
+        "[createFile] unable to create batch file, reason: %1");
 
     Replacements replacements;
     for (const auto& [id, place] : replaced)
@@ -273,20 +278,23 @@ std::optional<IdPairs> batchCreateFilesFolders(const ZT::DatabaseConnectionPtr& 
     const auto ordered = placeContainerFolders(records.folders);
     if (!ordered)
         return std::nullopt;
-    logMessage(kLogDebug, "Batch Create: %1 folders", ordered->size());
-    IdPairs pairs = createFolders(connection, *ordered);
+    return ZT::logFailure(
+        [&] {
+            logMessage(kLogDebug, "Batch Create: %1 folders", ordered->size());
+            IdPairs pairs = createFolders(connection, *ordered);
 
-    logMessage(kLogDebug, "Batch Create: %1 files", records.files.size());
-    const std::unordered_map<quint32, quint32> folderIds(pairs.begin(), pairs.end());
-    for (DB_File& file : records.files) {
-        const auto parent = folderIds.find(file.parent_id);
-        file.parent_id =
-            std::max(parent == folderIds.end() ? file.parent_id : parent->second, kRootFolder);
-    }
-    ZT::logFailure([&] { createFiles(connection, records.files, revisionId, existing, pairs); },
-                   "[createFile] unable to create batch file, reason: %1");
-    dbFilesetRevisionSetIsModified(connection, {revisionId});
-    return pairs;
+            logMessage(kLogDebug, "Batch Create: %1 files", records.files.size());
+            const std::unordered_map<quint32, quint32> folderIds(pairs.begin(), pairs.end());
+            for (DB_File& file : records.files) {
+                const auto parent = folderIds.find(file.parent_id);
+                file.parent_id = std::max(
+                    parent == folderIds.end() ? file.parent_id : parent->second, kRootFolder);
+            }
+            createFiles(connection, records.files, revisionId, existing, pairs);
+            dbFilesetRevisionSetIsModified(connection, {revisionId});
+            return pairs;
+        },
+        "[%1] Exception caught: %2", __func__);
 }
 
 std::vector<quint32> dbFoldersFindOrCreate(const ZT::DatabaseConnectionPtr& connection,
@@ -339,6 +347,7 @@ std::vector<PlacedFile> dbFilesInFolders(const ZT::DatabaseConnectionPtr& connec
                     {query.valueUInt(0), {query.valueUInt(1), query.valueByteArray(2)}});
             return files;
         },
-        "%1: unable to fetch file rows where fileset revision = %2 reason = %3", __func__,
-        revisionId);
+        "dbFilesGetAllFilesWithParentInFileset: unable to fetch file rows where parent = %1 and "
+        "fileset revision = %2 reason = %3",
+        joinNumbers(folderIds, ", "), revisionId);
 }

@@ -21,21 +21,45 @@ constexpr quint64 kContentLock = 900;
 constexpr int kNotCopied = 140;
 constexpr int kNoContent = 149;
 
-// Empty bytes leave the object without a list.
-void replaceAcl(const ZT::DatabaseConnectionPtr& connection, quint32 objectId, const QByteArray& sd)
+void dbDeleteACLForObjectID(const ZT::DatabaseConnectionPtr& connection, quint32 objectId)
 {
-    dbDeleteACLs(connection, {objectId});
-    if (!sd.isEmpty())
-        changeRows(connection,
-                   "INSERT INTO admin.security_descriptor (object_id, sd) VALUES (?, ?)", objectId,
-                   sd);
+    ZT::logFailure(
+        [&] {
+            changeRows(connection, "DELETE FROM admin.security_descriptor WHERE object_id = ?",
+                       objectId);
+        },
+        "%1: unable to delete ACL data for object with objectID %2, reason = %3", __func__,
+        objectId);
 }
 
-// A file's list is stored as it comes; a folder's is written anew, and only when it has entries.
+void insertAcl(const ZT::DatabaseConnectionPtr& connection, quint32 objectId, const QByteArray& sd)
+{
+    changeRows(connection, "INSERT INTO admin.security_descriptor (object_id, sd) VALUES (?, ?)",
+               objectId, sd);
+}
+
+// Stored as it comes.
+void dbFilesInsertOrUpdateACLData(const ZT::DatabaseConnectionPtr& connection, const DB_File& file)
+{
+    dbDeleteACLForObjectID(connection, file.id);
+    ZT::logFailure([&] { insertAcl(connection, file.id, file.sd); },
+                   "%1: unable to insert ACL data for file with objectID %2, reason = %3", __func__,
+                   file.id);
+}
+
+// Written anew, and only when it has entries.
 void dbFoldersSetACL(const ZT::DatabaseConnectionPtr& connection, const DB_Folder& folder)
 {
+    dbDeleteACLForObjectID(connection, folder.id);
     const FileAcl acl = fileAttributesFromBytes(folder.sd);
-    replaceAcl(connection, folder.id, acl.entries.isEmpty() ? QByteArray() : aclToByteArray(acl));
+    if (acl.entries.isEmpty())
+        return;
+    try {
+        insertAcl(connection, folder.id, aclToByteArray(acl));
+    } catch (const ZT::DatabaseSQLException&) {
+        logMessage(kLogInfo, "Error setting ACL for folderID: %1", folder.id);
+        throw;
+    }
 }
 
 void setNameComment(const ZT::DatabaseConnectionPtr& connection, const char* table, quint32 id,
@@ -113,7 +137,7 @@ void dbFilesNewItem(const ZT::DatabaseConnectionPtr& connection, DB_File& file)
                              file.unix_group_id, file.unix_mode, file.file_flags);
             file.id = query.scalarUInt();
             if (!file.sd.isEmpty())
-                replaceAcl(connection, file.id, file.sd);
+                dbFilesInsertOrUpdateACLData(connection, file);
         },
         "[%1]: unable to insert new file with objectID %2, reason = %3", __func__, file.id);
 }
@@ -239,7 +263,7 @@ int dbSetFileAttributes(const ZT::DatabaseConnectionPtr& connection, const DB_Fi
                            file.unix_mode, file.file_flags, file.id) == 0)
                 return -1;
             if (!file.sd.isEmpty())
-                replaceAcl(connection, file.id, file.sd);
+                dbFilesInsertOrUpdateACLData(connection, file);
             return 0;
         },
         "%1: unable to modify zephtor_bits for file id %2, reason = %3", __func__, file.id);
@@ -278,26 +302,34 @@ void dbFilesBatchDeleteItems(const ZT::DatabaseConnectionPtr& connection, const 
 {
     if (fileIds.empty())
         return;
-    const int lists = ZT::logFailure(
-        [&] {
-            return changeRows(
-                connection,
-                "WITH deleted AS (DELETE FROM admin.file WHERE fileset_revision_id = ? "
-                "AND id = ANY(?::bigint[]) RETURNING id) "
-                "DELETE FROM admin.security_descriptor USING deleted WHERE object_id = deleted.id",
-                revisionId, ZT::idArray(fileIds));
-        },
-        "%1: unable to delete a partial list of files for fileset revision = %2; reason = %4\n"
-        "The size of the list of IDs is: %3",
-        __func__, revisionId, fileIds.size());
-    logMessage(kLogDebug, "%1, removed %2 entries from admin.security_descriptor", __func__, lists);
+    ZT::DatabaseQuery counts(
+        connection,
+        "WITH files AS (DELETE FROM admin.file WHERE fileset_revision_id = ? "
+        "AND id = ANY(?::bigint[]) RETURNING id), "
+        "lists AS (DELETE FROM admin.security_descriptor USING files WHERE object_id = files.id "
+        "RETURNING object_id) "
+        "SELECT (SELECT count(*) FROM files), (SELECT count(*) FROM lists)");
+    counts.bindValues(revisionId, ZT::idArray(fileIds));
+    ZT::logFailure([&] { counts.next(); },
+                   "%1: unable to delete a partial list of files for fileset revision = %2; "
+                   "reason = %4\nThe size of the list of IDs is: %3",
+                   Q_FUNC_INFO, revisionId, fileIds.size());
+    logMessage(kLogDebug, "%1, removed %2 entries from admin.file", Q_FUNC_INFO,
+               counts.valueInt(0));
+    logMessage(kLogDebug, "%1, removed %2 entries from admin.security_descriptor", Q_FUNC_INFO,
+               counts.valueInt(1));
 }
 
 int dbChangeFileId(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId, quint32 fileId,
                    PropertyMap& properties, WorkCopies& copies)
 {
-    const quint32 newId = dbFilesCloneFile(connection, fileId);
-    dbFilesBatchDeleteItems(connection, {fileId}, revisionId);
+    quint32 newId = 0;
+    ZT::logFailure(
+        [&] {
+            newId = dbFilesCloneFile(connection, fileId);
+            dbFilesBatchDeleteItems(connection, {fileId}, revisionId);
+        },
+        "dbFilesChangeItemID: unable to change ID of file %1 to %2, reason = %3", fileId, newId);
     bool hasContent = false;
     for (const char fork : {'D', 'R'}) {
         const QString source = latestForkPath(fileId, fork);

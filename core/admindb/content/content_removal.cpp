@@ -22,6 +22,12 @@ IDSet idsOf(const std::vector<FolderLink>& tree)
     return ids;
 }
 
+// As the log has always named them.
+constexpr char kBatchDeleteFiles[] =
+    "bool dbBatchDeleteFiles(const ZT::DatabaseConnectionPtr&, const IDSet&, quint32)";
+constexpr char kBatchDeleteFolder[] =
+    "bool dbBatchDeleteFolder(const ZT::DatabaseConnectionPtr&, quint32, quint32)";
+
 void deleteFolders(const ZT::DatabaseConnectionPtr& connection, const IDSet& folderIds)
 {
     changeRows(connection, "DELETE FROM admin.folder WHERE id = ANY(?::bigint[])",
@@ -59,10 +65,13 @@ Pruning removeEmptyFolders(const ZT::DatabaseConnectionPtr& connection,
         const bool isEmpty = !hasFiles && !withFolders.contains(folder.id);
         pruning.hasFoundEmpty |= isEmpty;
         pruning.hasKeptParent |= !hasFiles && !isEmpty;
-        if (isEmpty && folder.id >= kFirstOrdinaryFolder)
+        if (isEmpty && folder.id >= kFirstOrdinaryFolder) {
             empty.insert(folder.id);
-        else if (hasRow || !isEmpty)
+        } else if (hasRow || !isEmpty) {
             withFolders.insert(folder.parentId);
+            if (isEmpty)
+                logMessage(kLogDebug, "skipping call to delete predefined folder ID %1", folder.id);
+        }
     }
     deleteFolders(connection, empty);
     return pruning;
@@ -127,11 +136,16 @@ void dbBatchDeleteFiles(const ZT::DatabaseConnectionPtr& connection, const IDSet
 {
     if (fileIds.empty())
         return;
-    PropertyMap properties = dbFilesetReturnProperties(connection, revisionId);
-    if (removeScriptsOfFiles(fileIds, properties))
-        dbFilesetSetProperties(connection, revisionId, properties, copies);
-    dbFilesBatchDeleteItems(connection, fileIds, revisionId);
-    dbFilesetRevisionSetIsModified(connection, {revisionId});
+    ZT::logFailure(
+        [&] {
+            PropertyMap properties = dbFilesetReturnProperties(connection, revisionId);
+            if (removeScriptsOfFiles(fileIds, properties))
+                dbFilesetSetProperties(connection, revisionId, properties, copies);
+            dbFilesBatchDeleteItems(connection, fileIds, revisionId);
+            dbFilesetRevisionSetIsModified(connection, {revisionId});
+        },
+        "%1: unable to batch delete files from fileset revision = %2; reason = %3",
+        kBatchDeleteFiles, revisionId);
 }
 
 int dbFilesDeleteItemAndScripts(const ZT::DatabaseConnectionPtr& connection, quint32 fileId,
@@ -159,7 +173,7 @@ bool dbBatchDeleteFolder(const ZT::DatabaseConnectionPtr& connection, quint32 fo
                 dbFilesetRevisionSetIsModified(connection, {revisionId});
             return !pruning.hasKeptParent;
         },
-        "%1: unable to batch delete folder id = %2; reason = %3", __func__, folderId);
+        "%1: unable to batch delete folder id = %2; reason = %3", kBatchDeleteFolder, folderId);
 }
 
 MergeResult mergeFolderIntoFolder(const ZT::DatabaseConnectionPtr& connection,
@@ -201,11 +215,17 @@ MergeResult mergeFolderIntoFolder(const ZT::DatabaseConnectionPtr& connection,
 
     dbFilesBatchDeleteItems(connection, IDSet(replaced.keyBegin(), replaced.keyEnd()),
                             target.revisionId);
-    changeRows(
-        connection,
-        "UPDATE admin.file f SET parent_id = moved.parent_id, fileset_revision_id = ? "
-        "FROM unnest(?::bigint[], ?::bigint[]) AS moved(id, parent_id) WHERE f.id = moved.id",
-        target.revisionId, ZT::idArray(moved), ZT::idArray(newParents));
+    ZT::logFailure(
+        [&] {
+            changeRows(connection,
+                       "UPDATE admin.file f SET parent_id = moved.parent_id, "
+                       "fileset_revision_id = ? FROM unnest(?::bigint[], ?::bigint[]) "
+                       "AS moved(id, parent_id) WHERE f.id = moved.id",
+                       target.revisionId, ZT::idArray(moved), ZT::idArray(newParents));
+        },
+        "dbFilesChangeParentIDAndFilesetID: unable to modify parentID and filesetID of files to "
+        "%1 %2, reason = %3",
+        target.folderId, target.revisionId);
     removeEmptyFolders(connection, dbFoldersGetTree(connection, source.folderId));
     mergeScripts(connection, source.revisionId, target.revisionId,
                  IDSet(moved.begin(), moved.end()), replaced, copies);

@@ -305,7 +305,9 @@ std::vector<quint32> dbFoldersGetAllFolderIDs(const ZT::DatabaseConnectionPtr& c
                              "SELECT id FROM admin.folder WHERE parent_id = ? ORDER BY id",
                              parentId);
         },
-        "%1 : unable to get the folders with parent folder ID = %2; reason = %3", __func__,
+        "%1 : unable to get the folders with parent folder ID = %2; reason = %3",
+        // as the log has always had it
+        "QList<unsigned int> dbFoldersGetAllFolderIDs(const ZT::DatabaseConnectionPtr&, quint32)",
         parentId);
 }
 

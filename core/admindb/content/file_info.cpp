@@ -144,8 +144,8 @@ ProfileIdentifierUse dbCheckPayloadIdentifierValidity(const ZT::DatabaseConnecti
         return {ProfileIdentifierUse::Reserved};
     ZT::DatabaseQuery files(connection, "SELECT id, fileset_revision_id FROM admin.file "
                                         "WHERE name LIKE '%.mobileconfig' ORDER BY id");
-    ZT::logFailure([&] { files.exec(); }, "%1: unable to get mobileconfig file ids, reason = %2",
-                   __func__);
+    ZT::logFailure([&] { files.exec(); }, "dbFilesetGetFilesetsWithSubType: unable to get "
+                                          "mobileconfig file ids, reason = %1");
     logMessage(kLogTrace, "%1() found %2 mobile profile files", __func__, files.size());
     while (files.next()) {
         const quint32 fileId = files.valueUInt(0);

@@ -6,6 +6,7 @@
 #include "admindb/content/revision_scripts.h"
 #include "admindb/content/software_updates.h"
 #include "runtime/names/fileset_keys.h"
+#include "runtime/text/text_forms.h"
 
 void dbFilesetSetProperties(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
                             PropertyMap& properties, WorkCopies& copies)
@@ -53,16 +54,15 @@ void dbFilesetSetCompleteStatus(const ZT::DatabaseConnectionPtr& connection, qui
 void dbFilesetRevisionSetIsModified(const ZT::DatabaseConnectionPtr& connection,
                                     const IDSet& revisionIds)
 {
-    const QString ids = ZT::idArray(revisionIds);
     ZT::logFailure(
         [&] {
             changeRows(connection,
                        "UPDATE admin.fileset_revision SET modified_flag = 1 "
                        "WHERE id = ANY(?::bigint[])",
-                       ids);
+                       ZT::idArray(revisionIds));
         },
         "[%1]: unable to set modified flag to 1 for fileset revisions %2, reason = %3", __func__,
-        ids);
+        joinNumbers(revisionIds, ", "));
 }
 
 IDSet dbFilesTouchAllFilesetRevisionsWithFolderTrees(const ZT::DatabaseConnectionPtr& connection,

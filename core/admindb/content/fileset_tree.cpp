@@ -98,13 +98,16 @@ IDSet dbGetAvailableGroups(const ZT::DatabaseConnectionPtr& connection, const Le
         const quint32 id = row.valueUInt(0);
         fillItem(groups.emplace_back(), row, ItemType::FilesetGroup, levelIn(levels, id));
         children.emplace(groups.back().parentid(), id);
-        if (groups.back().itempermissions() == AdminPermissionLevel::Hidden)
+        if (groups.back().itempermissions() == AdminPermissionLevel::Hidden) {
+            logMessage(kLogTrace, "[%1] Adding %2 to pendings", __func__, id);
             pending.push_back(id);
+        }
     }
     IDSet hidden;
     for (size_t next = 0; next < pending.size(); ++next) {
         if (!hidden.insert(pending[next]).second)
             continue;
+        logMessage(kLogTrace, "[%1] Processing %2", __func__, pending[next]);
         for (auto [child, end] = children.equal_range(pending[next]); child != end; ++child)
             pending.push_back(child->second);
     }
@@ -125,6 +128,7 @@ FilesetsById dbGetAvailableFilesets(const ZT::DatabaseConnectionPtr& connection,
                                     FilesetDataResponse& response)
 {
     ZT::DatabaseQuery row(connection, fillText(kSelectFilesets, "ORDER BY parent_id, name"));
+    ZT::logFailure([&] { row.exec(); }, "[%1]: unable to fetch filesets reason = %2", __func__);
     FilesetsById filesets;
     while (row.next()) {
         const int level = levelIn(levels, row.valueUInt(0));
@@ -141,6 +145,7 @@ void dbGetAllRevisions(const ZT::DatabaseConnectionPtr& connection, const Filese
 {
     const FilesetDependencyInfo info = dbGetAllDependencyInfo(connection);
     ZT::DatabaseQuery row(connection, fillText(kSelectRevisions, ""));
+    ZT::logFailure([&] { row.exec(); }, "[%1]: unable to fetch revisions, reason = %2", __func__);
     while (row.next()) {
         if (const auto fileset = filesets.find(row.valueUInt(0)); fileset != filesets.end())
             addRevision(*fileset->second, row, withPriority(row.valueStdString(1), row.valueInt(2)),
@@ -154,6 +159,9 @@ void dbGetAllRevisionsForFilesetID(const ZT::DatabaseConnectionPtr& connection,
     const FilesetDependencyInfo info = dbGetFilesetDependencyInfo(connection, fileset.itemid());
     ZT::DatabaseQuery row(connection, fillText(kSelectRevisions, "WHERE fileset_id = ?"));
     row.addBindValue(fileset.itemid());
+    ZT::logFailure([&] { row.exec(); },
+                   "[%1]: unable to fetch revisions for filesetID = %2, reason = %3", __func__,
+                   fileset.itemid());
     while (row.next()) {
         const PropertyMap properties = revisionProperties(row.valueByteArray(1), row.valueInt(2));
         addRevision(fileset, row, variantToPlistXml(properties).toStdString(), info);

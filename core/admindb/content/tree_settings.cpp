@@ -25,68 +25,74 @@ IDSet collectFolderInfo(const ZT::DatabaseConnectionPtr& connection, quint32 fol
     return folders;
 }
 
+// `failure` names the revision in its first marker.
 template <typename... Values>
 void setOnFiles(const ZT::DatabaseConnectionPtr& connection, quint32 folderId, quint32 revisionId,
-                const char* assignments, const Values&... values)
+                const char* failure, const char* assignments, const Values&... values)
 {
     const QString update =
         fillText("UPDATE admin.file SET %1 WHERE fileset_revision_id = ?", assignments);
-    if (folderId == kRootFolder)
-        changeRows(connection, update, values..., revisionId);
-    else
-        changeRows(connection, update + " AND parent_id = ANY(?::bigint[])", values..., revisionId,
-                   ZT::idArray(dbFoldersGetFoldersWithParentRecursive(connection, {folderId})));
-    dbFilesetRevisionSetIsModified(connection, {revisionId});
+    ZT::logFailure(
+        [&] {
+            if (folderId == kRootFolder)
+                changeRows(connection, update, values..., revisionId);
+            else
+                changeRows(
+                    connection, update + " AND parent_id = ANY(?::bigint[])", values..., revisionId,
+                    ZT::idArray(dbFoldersGetFoldersWithParentRecursive(connection, {folderId})));
+            dbFilesetRevisionSetIsModified(connection, {revisionId});
+        },
+        failure, revisionId);
 }
 
-constexpr char kAttributesFailure[] =
-    "[%1]: unable to set attributes on files in fileset revision %2, reason = %3";
+constexpr char kAttributesFailure[] = "[dbFilesSetMultiAttributes]: unable to set attributes on "
+                                      "files in fileset revision %1, reason = %2";
+constexpr char kVerificationFailure[] = "[dbFilesSetMultiVerification]: unable to set verification "
+                                        "on files in fileset revision %1, reason = %2";
 
 } // namespace
 
 IDSet setFolderTreeMode(const ZT::DatabaseConnectionPtr& connection, quint32 folderId, quint32 mode,
                         quint32 revisionId)
 {
-    return ZT::logFailure(
+    const IDSet folders = collectFolderInfo(connection, folderId, revisionId);
+    ZT::logFailure(
         [&] {
             changeRows(connection,
                        "UPDATE admin.folder SET unix_mode = ? "
                        "WHERE id = ANY(?::bigint[]) AND unix_mode <> ?",
-                       mode, ZT::idArray(collectFolderInfo(connection, folderId, revisionId)),
-                       mode);
-            setOnFiles(connection, folderId, revisionId, "unix_mode = ?", mode);
-            return dbFilesTouchAllFilesetRevisionsWithFolderTrees(connection, {folderId});
+                       mode, ZT::idArray(folders), mode);
         },
-        kAttributesFailure, __func__, revisionId);
+        "dbFoldersSetMode: unable to set mode, reason = %1");
+    setOnFiles(connection, folderId, revisionId, kAttributesFailure, "unix_mode = ?", mode);
+    return dbFilesTouchAllFilesetRevisionsWithFolderTrees(connection, {folderId});
 }
 
 IDSet setFolderTreeOwnership(const ZT::DatabaseConnectionPtr& connection, quint32 folderId,
                              qint32 owner, qint32 group, quint32 revisionId)
 {
-    return ZT::logFailure(
+    const IDSet folders = collectFolderInfo(connection, folderId, revisionId);
+    IDSet changed = ZT::logFailure(
         [&] {
-            const IDSet folders = collectFolderInfo(connection, folderId, revisionId);
-            IDSet changed = selectIds<IDSet>(
+            return selectIds<IDSet>(
                 connection,
                 "UPDATE admin.folder SET unix_owner_id = ?, unix_group_id = ? "
                 "WHERE id = ANY(?::bigint[]) AND (unix_owner_id <> ? OR unix_group_id <> ?) "
                 "RETURNING id",
                 owner, group, ZT::idArray(folders), owner, group);
-            changed.merge(dbDeleteACLs(connection, folders));
-            setOnFiles(connection, folderId, revisionId, "unix_owner_id = ?, unix_group_id = ?",
-                       owner, group);
-            return dbFilesTouchAllFilesetRevisionsWithFolderTrees(connection, changed);
         },
-        kAttributesFailure, __func__, revisionId);
+        "dbSetFolderAttributes: unable to set folder attribs, reason = %1");
+    changed.merge(dbDeleteACLs(connection, folders));
+    setOnFiles(connection, folderId, revisionId, kAttributesFailure,
+               "unix_owner_id = ?, unix_group_id = ?", owner, group);
+    return dbFilesTouchAllFilesetRevisionsWithFolderTrees(connection, changed);
 }
 
 void dbFilesSetTreeVerification(const ZT::DatabaseConnectionPtr& connection, quint32 folderId,
                                 quint32 bits, quint32 revisionId)
 {
-    ZT::logFailure(
-        [&] { setOnFiles(connection, folderId, revisionId, kSetVerification, kKeptBits, bits); },
-        "[%1]: unable to set verification on files in fileset revision %2, reason = %3", __func__,
-        revisionId);
+    setOnFiles(connection, folderId, revisionId, kVerificationFailure, kSetVerification, kKeptBits,
+               bits);
 }
 
 int dbSetFileVerification(const ZT::DatabaseConnectionPtr& connection, quint32 fileId, quint32 bits)

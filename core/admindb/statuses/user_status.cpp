@@ -1,6 +1,7 @@
 #include "admindb/statuses/user_status.h"
 
 #include "runtime/names/object_types.h"
+#include "runtime/text/text_forms.h"
 #include "runtime/values.h"
 
 namespace {
@@ -55,7 +56,6 @@ StatusesByClient getAllFilesetsWithoutScripts(const ZT::DatabaseConnectionPtr& c
     StatusesByClient statuses;
     if (clients.empty())
         return statuses;
-    const QString ids = ZT::idArray(clients);
     ZT::DatabaseQuery query(
         connection,
         QLatin1String("SELECT U.user_id, U.fileset_revision_id, U.last_status, U.status_value, "
@@ -66,14 +66,13 @@ StatusesByClient getAllFilesetsWithoutScripts(const ZT::DatabaseConnectionPtr& c
                       "LEFT JOIN admin.fileset F ON F.id = R.fileset_id "
                       "WHERE user_id = ANY(?::bigint[])") +
             QLatin1String(lockRows ? " ORDER BY U.id FOR UPDATE OF U" : ""));
-    query.addBindValue(ids);
+    query.addBindValue(ZT::idArray(clients));
     try {
         while (query.next())
             readStatus(query, statuses);
     } catch (const ZT::DatabaseSQLException& exception) {
         logMessage(kLogFatal, "[%1]: unable to find status records for userID %2, reason = %3",
-                   __func__, ids.mid(1).chopped(1).replace(u',', QLatin1String(", ")),
-                   exception.what());
+                   __func__, joinNumbers(clients, ", "), exception.what());
         throw;
     }
     return statuses;
