@@ -102,20 +102,26 @@ void logRevokedSender(const RequestSender& sender, quint32 code)
                  fourCharCodeToString(code), sender.serialNumber);
 }
 
+void logFailedRequest(const char* road, quint32 code, const char* why)
+{
+    static LogThrottle throttle;
+    throttle.log(kLogFatal, "%1: Handling Req/Reply of type %2 failed: %3", road,
+                 fourCharCodeToString(code), why);
+}
+
 // Runs `work`, which tells whether an answer was written. No exception gets past.
 template <typename Work>
 Outcome guarded(const char* road, quint32 code, const Work& work)
 {
-    constexpr char kText[] = "%1: Handling Req/Reply of type %2 failed: %3";
     try {
         return work() ? Outcome::Success : Outcome::NoReply;
     } catch (const WrongSender& error) {
-        logMessage(kLogFatal, kText, road, fourCharCodeToString(code), error.what());
+        logFailedRequest(road, code, error.what());
         return Outcome::WrongSender;
     } catch (const std::exception& error) {
-        logMessage(kLogFatal, kText, road, fourCharCodeToString(code), error.what());
+        logFailedRequest(road, code, error.what());
     } catch (...) {
-        logMessage(kLogFatal, kText, road, fourCharCodeToString(code), "unknown exception");
+        logFailedRequest(road, code, "unknown exception");
     }
     return Outcome::Error;
 }
@@ -193,16 +199,18 @@ bool ZTServerHandleRequest(const BoosterRequest& request, RequestChannel& channe
     const auto handler = std::ranges::find(kHandlers, request.type, &RequestHandler::code);
     if (handler != std::end(kHandlers) && handler->handle(request, channel))
         return true;
-    logMessage(kLogWarn, "No reply written for request: type=%1",
-               fourCharCodeToString(request.type));
+    static LogThrottle throttle;
+    throttle.log(kLogWarn, "No reply written for request: type=%1",
+                 fourCharCodeToString(request.type));
     return false;
 }
 
 void serverHandleRequest(ZT::SslSocket* socket)
 {
     const auto refuse = [&, name = __func__](const char* text, const auto&... values) {
-        logMessage(kLogFatal, text, name, values..., socket->socketId(),
-                   socket->socketDescriptor());
+        static LogThrottle throttle;
+        throttle.log(kLogFatal, text, name, values..., socket->socketId(),
+                     socket->socketDescriptor());
         ZT::SslSocket::closeAndDeleteSocket(socket);
     };
     BoosterRequest request;
@@ -243,14 +251,15 @@ void handleClientRequest(const msg::Message& message, msg::MessagingControllerBa
 {
     NatsChannel channel(message);
     BoosterRequest request;
+    static LogThrottle throttle;
     if (!channel.readRequest(request)) {
-        logMessage(kLogFatal, "%1: NATS MESSAGE too small: %2 bytes received", __func__,
-                   message.data.size());
+        throttle.log(kLogFatal, "%1: NATS MESSAGE too small: %2 bytes received", __func__,
+                     message.data.size());
         return;
     }
     if (!isAllowedOverNats(request.type)) {
-        logMessage(kLogFatal, "%1: Request of type %2 is not allowed over NATS", __func__,
-                   fourCharCodeToString(request.type));
+        throttle.log(kLogFatal, "%1: Request of type %2 is not allowed over NATS", __func__,
+                     fourCharCodeToString(request.type));
         return;
     }
     if (const RequestSender sender = channel.sender(); sender.isRevoked) {

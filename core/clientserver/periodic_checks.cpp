@@ -95,7 +95,11 @@ void runCycle(const char* name, const std::function<void(const ZT::DatabaseConne
     Cycle cycle = ServerDBCache::instance().syncData(mayWait);
     transaction.commit();
     cycle.committed();
-    dbGenericClientUpdateLastConnectedToZtxServer(connection, began);
+    try {
+        dbGenericClientUpdateLastConnectedToZtxServer(connection, began);
+    } catch (const ZT::DatabaseSQLException&) {
+        // It stands in the log. The cycle has succeeded, and nobody may take it for failed.
+    }
 }
 
 void installClientServerSignalHandlers()

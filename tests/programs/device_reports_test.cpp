@@ -164,6 +164,7 @@ TEST(DeviceReports, ThatAreDamagedOrTooLargeGetNoAnswer)
         {kBus, "fsV2 ucgId=101 param1=9", "less has arrived than was announced"},
         {kTls, "ZTtk" + padded, "Illegal tickle message"},
         {kTls, "Z2BL" + padded, "Illegal logon message"},
+        {kTls, "ZTgr" + padded, "Illegal restrictions request"},
         {kTls, "fsV2" + payload("endless", serializeToByteArray(endless)), "too many reports wait"},
     };
     for (const auto& c : cases)

@@ -1,6 +1,6 @@
 #include "clientserver/cache/preferences.h"
 #include "clientserver/cache/server_db_cache.h"
-#include "runtime/log.h"
+#include "runtime/log_throttle.h"
 
 namespace {
 
@@ -56,11 +56,12 @@ bool ServerDBCache::registerLogon(DB_User& user, const QString& version,
                    user.name);
         // From memory: while the database is away, a stranger would hold up all known devices.
         if (m_itemNames.get()->contains(user.name)) {
-            logMessage(kLogInfo,
-                       "User %1 tried to log on ; autologin is true of either Android or Desktop "
-                       "Devices, but as the user is already in admin DB it means auto login has "
-                       "been set after the user has been added - so deny log in",
-                       user.name);
+            static LogThrottle throttle;
+            throttle.log(kLogInfo,
+                         "User %1 tried to log on ; autologin is true of either Android or Desktop "
+                         "Devices, but as the user is already in admin DB it means auto login has "
+                         "been set after the user has been added - so deny log in",
+                         user.name);
             return false;
         }
         queueAsNewcomer("Adding user %1 to newClientNameDB_UserMap");

@@ -95,7 +95,7 @@ ZTIClient::State ServerDBCache::getState(ucgid_t id) const
     if (const auto client = findClient(id))
         return client->state;
     logMessage(kLogFatal, "[%1] Failed to get state for userID: %2, cached data is not consistent.",
-               Q_FUNC_INFO, id);
+               "ZTIClient::EState ServerDBCache::getState(ucgid_t) const", id);
     return ZTIClient::State::Invalid;
 }
 

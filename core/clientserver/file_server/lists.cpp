@@ -58,8 +58,9 @@ bool writeHeader(Transfer& transfer, const BoosterReply& header)
 
 void tellFirstMissing(Transfer& transfer, const StoredFile& file)
 {
-    logMessage(kLogFatal, "Client: %1 requested fileset file: %2 %3 not found", transfer.peer,
-               file.id, file.fork);
+    static LogThrottle throttle;
+    throttle.log(kLogFatal, "Client: %1 requested fileset file: %2 %3 not found", transfer.peer,
+                 file.id, file.fork);
     BoosterReply header = transfer.header();
     nameAsMissing(header, file);
     writeHeader(transfer, header);
@@ -67,8 +68,9 @@ void tellFirstMissing(Transfer& transfer, const StoredFile& file)
 
 void tellAllMissing(Transfer& transfer, const std::vector<StoredFile>& files)
 {
-    logMessage(kLogFatal, "%1 files cannot be found for request download all fileset files",
-               files.size());
+    static LogThrottle throttle;
+    throttle.log(kLogFatal, "%1 files cannot be found for request download all fileset files",
+                 files.size());
     QByteArray list;
     QDataStream stream(&list, QIODevice::WriteOnly);
     stream << quint32(files.size());
@@ -134,9 +136,11 @@ std::optional<Entries> readEntries(Transfer& transfer)
     const quint64 size = quint64{transfer.item.fileNum} * kDownloadListEntrySize;
     const QByteArray bytes = transfer.read(size, 3);
     if (quint64(bytes.size()) != size) {
-        logMessage(kLogFatal,
-                   "%1: Illegal download Fileset packet received from %2, error: %3, bytesRead:%4",
-                   kName, transfer.peer, transfer.socket.errorString(), bytes.size());
+        static LogThrottle throttle;
+        throttle.log(
+            kLogFatal,
+            "%1: Illegal download Fileset packet received from %2, error: %3, bytesRead:%4", kName,
+            transfer.peer, transfer.socket.errorString(), bytes.size());
         return std::nullopt;
     }
     Entries entries = readDownloadList(bytes);

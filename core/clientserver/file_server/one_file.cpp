@@ -3,7 +3,7 @@
 #include "clientserver/file_server/stored_files.h"
 #include "clientserver/file_server/transfer.h"
 #include "filesets/store/store_files.h"
-#include "runtime/log.h"
+#include "runtime/log_throttle.h"
 #include "runtime/metrics.h"
 #include "runtime/paths.h"
 
@@ -66,13 +66,14 @@ void workerThreadSendFile(Transfer& transfer)
     const StoredFile wanted{item.fileNum, item.version, item.fork};
     if (wanted.fork == kREQUEST_FILESET_CONTAINER)
         countContainerRequest();
+    static LogThrottle throttle; // for whatever a peer may name
     const QString path = wanted.path();
     if (path.isEmpty())
-        return logMessage(kLogInfo,
-                          "for socket '%1' / '%2', fileNum '%3', version '%4', fork '%5' - failed "
-                          "to form a path for the requested file",
-                          transfer.socket.socketId(), transfer.peer, wanted.id, wanted.version,
-                          wanted.fork);
+        return throttle.log(kLogInfo,
+                            "for socket '%1' / '%2', fileNum '%3', version '%4', fork '%5' - "
+                            "failed to form a path for the requested file",
+                            transfer.socket.socketId(), transfer.peer, wanted.id, wanted.version,
+                            wanted.fork);
 
     // All that is promised and sent comes from the open file, whatever takes its place meanwhile.
     QFile file(path);
@@ -81,7 +82,7 @@ void workerThreadSendFile(Transfer& transfer)
         header.setSize(quint64(file.size()));
         header.crc = crcOf(wanted, file);
     } else if (const QFileInfo status(path); status.isDir()) {
-        return logMessage(
+        return throttle.log(
             kLogInfo,
             "WorkerThreadProcessRequest(): unsupported request for directory: %1, requested by: %2",
             path, transfer.peer);
@@ -91,9 +92,9 @@ void workerThreadSendFile(Transfer& transfer)
             logMessage(kLogInfo, "error reading file ZT%1%2 error:%3", wanted.id, wanted.fork,
                        file.errorString());
         else
-            logMessage(kLogInfo,
-                       "WorkerThreadProcessRequest() couldn't find file: %1, requested by: %2",
-                       path, transfer.peer);
+            throttle.log(kLogInfo,
+                         "WorkerThreadProcessRequest() couldn't find file: %1, requested by: %2",
+                         path, transfer.peer);
     }
     if (!transfer.write(header))
         return logMessage(kLogInfo, "error while trying to write reply. Client connection closed.");

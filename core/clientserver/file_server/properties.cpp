@@ -4,7 +4,7 @@
 #include "clientserver/file_server/stored_files.h"
 #include "clientserver/file_server/transfer.h"
 #include "proto/messages.h"
-#include "runtime/log.h"
+#include "runtime/log_throttle.h"
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
@@ -16,6 +16,8 @@ namespace {
 
 constexpr char kName[] = "workerThreadSendAllFilesetProperties";
 constexpr int kTimesInMemory = 16; // of a message's bytes, once it is parsed
+
+LogThrottle throttle;
 
 using Revisions = std::vector<std::pair<quint32, quint32>>; // id and version, ascending, each once
 
@@ -36,7 +38,7 @@ QByteArray readFilesetProperties(const Revisions& revisions)
                 entry.set_found(true);
             }
         } catch (const std::exception& error) {
-            logMessage(kLogFatal, "Failed to read FS container %1: %2", id, error.what());
+            throttle.log(kLogFatal, "Failed to read FS container %1: %2", id, error.what());
         }
     }
     return serializeToByteArray(list);
@@ -78,13 +80,14 @@ std::optional<Revisions> readRequest(Transfer& transfer)
 {
     const QByteArray bytes = transfer.read(transfer.item.fileNum, kTimesInMemory);
     if (bytes.size() != transfer.item.fileNum) {
-        logMessage(kLogFatal, "%1. request from %2 failed to read request, expected: %3, read: %4",
-                   kName, transfer.peer, transfer.item.fileNum, bytes.size());
+        throttle.log(kLogFatal,
+                     "%1. request from %2 failed to read request, expected: %3, read: %4", kName,
+                     transfer.peer, transfer.item.fileNum, bytes.size());
         return std::nullopt;
     }
     gpb_server::FilesetPropertiesList request;
     if (!readProtobufFromByteArray(request, bytes)) {
-        logMessage(kLogFatal, "Could not parse request from %1", transfer.peer);
+        throttle.log(kLogFatal, "Could not parse request from %1", transfer.peer);
         return std::nullopt;
     }
     Revisions revisions;
@@ -108,10 +111,13 @@ void workerThreadSendAllFilesetProperties(Transfer& transfer)
 
     BoosterReply header = transfer.header();
     header.setSize(quint64(answer.size()));
-    if (!transfer.write(header))
-        logMessage(kLogFatal, "%1. reply to %2 failed to send reply: %3, sent: %4", kName,
-                   transfer.peer, header.wireSize(), -1);
-    else if (!transfer.write(answer))
-        logMessage(kLogFatal, "%1. reply to %2 failed to send return list: %3, sent: %4", kName,
-                   transfer.peer, answer.size(), -1);
+    if (const int sent = transfer.socket.write(header); sent != header.wireSize()) {
+        throttle.log(kLogFatal, "%1. reply to %2 failed to send reply: %3, sent: %4", kName,
+                     transfer.peer, header.wireSize(), sent);
+        return;
+    }
+    const qint64 sent = transfer.socket.writeRawData(answer.constData(), answer.size());
+    if (sent != answer.size())
+        throttle.log(kLogFatal, "%1. reply to %2 failed to send return list: %3, sent: %4", kName,
+                     transfer.peer, answer.size(), sent);
 }

@@ -37,8 +37,9 @@ bool isSoundFork(const StoredFile& fork, quint64 size, quint32 crc)
     if (size == 0 || crc == 0 || getFilesetFileSize(fork) != size ||
         tryCrc32OfFile(fork.path()) == crc)
         return true;
-    logMessage(kLogFatal, "%1 fork of fileID: %2 has an invalid crc",
-               fork.fork == kREQUEST_DATA_FORK ? "data" : "resource", fork.id);
+    static LogThrottle throttle;
+    throttle.log(kLogFatal, "%1 fork of fileID: %2 has an invalid crc",
+                 fork.fork == kREQUEST_DATA_FORK ? "data" : "resource", fork.id);
     return false;
 }
 

@@ -3,14 +3,22 @@
 #include "clientserver/cache/server_db_cache.h"
 #include "clientserver/smart_groups.h"
 #include "proto/messages.h"
-#include "runtime/log.h"
+#include "runtime/log_throttle.h"
+
+namespace {
+
+// Enough for the users of a large school. Parsed, a set can take twenty times its size.
+constexpr quint32 kLargestSet = 4 << 20;
+
+} // namespace
 
 bool ZTServerHandleIdentity(const BoosterRequest& request, RequestChannel& channel)
 {
+    static LogThrottle throttle;
     const quint32 size = request.payloadSize();
-    const QByteArray payload = size ? channel.read(size) : QByteArray();
+    const QByteArray payload = size ? channel.read(std::min(size, kLargestSet)) : QByteArray();
     if (payload.size() != size) {
-        logMessage(kLogFatal, "Illegal ClientIdentity packet received");
+        throttle.log(kLogFatal, "Illegal %1 packet received", "ClientIdentity");
         return false;
     }
     gpb_server::ClientIdentitySet identities;
@@ -42,6 +50,6 @@ bool ZTServerHandleIdentity(const BoosterRequest& request, RequestChannel& chann
     writeServerReply(stream, {{kRecordMagic, request.type, quint32(list.size())}});
     if (channel.write(record + list))
         return true;
-    logMessage(kLogFatal, "ZTServerHandleIdentity: Socket closed. exiting.");
+    throttle.log(kLogFatal, "%1: Socket closed. exiting.", __func__);
     return false;
 }

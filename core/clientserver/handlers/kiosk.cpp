@@ -1,7 +1,7 @@
 #include "clientserver/handlers/kiosk.h"
 
 #include "clientserver/cache/server_db_cache.h"
-#include "runtime/log.h"
+#include "runtime/log_throttle.h"
 
 // Both write a copy: a message can't be serialised by several threads at once.
 
@@ -20,12 +20,13 @@ bool ZTServerHandleKioskFilesetInfo(const BoosterRequest&, RequestChannel& chann
 
 bool ZTServerHandleSoftwareUpdateList(const BoosterRequest& request, RequestChannel& channel)
 {
+    static LogThrottle throttle;
     if (channel.read(request.param3).size() != request.param3) {
-        logMessage(kLogFatal, "Illegal SoftwareUpdateList packet received");
+        throttle.log(kLogFatal, "Illegal %1 packet received", "SoftwareUpdateList");
         return false;
     }
     if (channel.write(gpb_client::AutoSoftwareUpdateFilesetResponse()))
         return true;
-    logMessage(kLogFatal, "%1 failed to write AutoSoftwareUpdateList to client", __func__);
+    throttle.log(kLogFatal, "%1 failed to write AutoSoftwareUpdateList to client", __func__);
     return false;
 }

@@ -3,7 +3,7 @@
 #include "clientserver/cache/server_db_cache.h"
 #include "proto/messages.h"
 #include "rest/inventory_client.h"
-#include "runtime/log.h"
+#include "runtime/log_throttle.h"
 
 #include "inventory/ZTIClient.h"
 
@@ -12,19 +12,21 @@ namespace {
 // A few short texts, which are kept until the next cycle or longer.
 constexpr quint32 kLargestLogon = 64 << 10;
 
+LogThrottle throttle;
+
 // `kind` completes the log line. False when the device hasn't sent what it has announced.
 bool readLogin(const BoosterRequest& request, RequestChannel& channel, const char* kind,
                gpb_client::Login& login)
 {
     const QByteArray payload = channel.read(std::min(request.param3, kLargestLogon));
     if (payload.size() != request.param3) {
-        logMessage(kLogFatal, "Illegal %1 message received from %2, expected %3 bytes, got %4",
-                   kind, request.param4, request.param3, payload.size());
+        throttle.log(kLogFatal, "Illegal %1 message received from %2, expected %3 bytes, got %4",
+                     kind, request.param4, request.param3, payload.size());
         return false;
     }
     if (readProtobufFromByteArray(login, payload))
         return true;
-    logMessage(kLogFatal, "Error parsing logon message received from %1", request.param4);
+    throttle.log(kLogFatal, "Error parsing logon message received from %1", request.param4);
     return false;
 }
 
@@ -83,8 +85,8 @@ bool ZTServerHandleLogon(const BoosterRequest& request, RequestChannel& channel)
     logMessage(kLogDebug, "Logon V2: client name = %1, has_ipaddress() = %2, ipaddress() = %3",
                login.client_name(), int(login.has_ipaddress()), login.ipaddress());
     if (login.client_name().empty()) {
-        logMessage(kLogInfo, "Client at %1 sent empty name during login, not attempting to login",
-                   address.toString());
+        throttle.log(kLogInfo, "Client at %1 sent empty name during login, not attempting to login",
+                     address.toString());
         return false;
     }
 

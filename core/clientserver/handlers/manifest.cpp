@@ -2,11 +2,13 @@
 
 #include "clientserver/cache/manifests.h"
 #include "clientserver/cache/server_db_cache.h"
-#include "runtime/log.h"
+#include "runtime/log_throttle.h"
 
 namespace {
 
 constexpr quint32 kProtobufForm = 1;
+
+LogThrottle throttle;
 
 bool answer(const BoosterRequest& request, RequestChannel& channel, const QByteArray& payload)
 {
@@ -36,7 +38,7 @@ bool ZTServerHandleManifestRequest(const Manifests& manifests, const Manifests::
 {
     const QByteArray bytes = manifests.getUserManifestBytes(wanted);
     if (bytes.isEmpty()) {
-        logMessage(kLogFatal, "%1() could not find manifest for user: %2", __func__, wanted.id);
+        throttle.log(kLogFatal, "%1() could not find manifest for user: %2", __func__, wanted.id);
         return false;
     }
     return answer(request, channel, bytes);
@@ -47,7 +49,7 @@ bool ZTServerHandleManifestRequestV2(const Manifests& manifests, const Manifests
 {
     const gpb_client::UserManifest manifest = manifests.getUserManifest(wanted);
     if (!manifest.IsInitialized()) {
-        logMessage(kLogFatal, "[%1] could not find manifest for user: %2", __func__, wanted.id);
+        throttle.log(kLogFatal, "[%1] could not find manifest for user: %2", __func__, wanted.id);
         return false;
     }
     QBuffer frame;

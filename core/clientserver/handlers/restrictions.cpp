@@ -8,13 +8,17 @@
 #include "filesets/properties/policy_payloads.h"
 #include "filesets/store/store_files.h"
 #include "proto/messages.h"
-#include "runtime/log.h"
+#include "runtime/log_throttle.h"
 
 #include "zephtor/zt_gpb/ZTClientMessages.pb.h"
 
 namespace {
 
 constexpr char kHandler[] = "ZTServerGetRestrictions";
+// One field. Unknown ones, parsed, can take twenty times their size.
+constexpr quint32 kLargestQuestion = 64 << 10;
+
+LogThrottle throttle; // a policy that can't be read fails every device that has it
 
 using Restriction = gpb_client::UserManifestRestriction;
 // By bundle. The entries belong to the manifests.
@@ -32,8 +36,8 @@ bool collectRestrictions(const Manifests& manifests, const Manifests::Wanted& so
 {
     const gpb_client::UserManifest* const manifest = manifests.contentFor(source);
     if (!manifest) {
-        logMessage(kLogFatal, "[%1] could not read restrictions from manifest for user: %2",
-                   kHandler, source.id);
+        throttle.log(kLogFatal, "[%1] could not read restrictions from manifest for user: %2",
+                     kHandler, source.id);
         return false;
     }
     for (const Restriction& restriction : manifest->restrictions()) {
@@ -57,7 +61,7 @@ StoredFile containerOf(const Restriction& restriction)
 std::optional<QVariantList> readPolicy(const Restriction& restriction)
 {
     const auto refuse = [&](const char* text) {
-        logMessage(kLogFatal, text, restriction.fileset_id(), restriction.fileset_version());
+        throttle.log(kLogFatal, text, restriction.fileset_id(), restriction.fileset_version());
         return std::nullopt;
     };
     const auto listed = readFilesetContainerFileList(containerOf(restriction));
@@ -71,7 +75,7 @@ std::optional<QVariantList> readPolicy(const Restriction& restriction)
     const QString path = StoredFile{listed->files.front().id, 0, kREQUEST_DATA_FORK}.path();
     QByteArray bytes;
     if (readWholeFile(bytes, path) != 0) {
-        logMessage(kLogFatal, "%1 failed to opens file %2", kHandler, path);
+        throttle.log(kLogFatal, "%1 failed to opens file %2", kHandler, path);
         return std::nullopt;
     }
     const std::optional<PropertyMap> policy = tryParsePlist(bytes);
@@ -114,17 +118,18 @@ std::optional<QVariantList> payloadsOf(const Restrictions& restrictions)
 
 bool ZTServerGetRestrictions(const BoosterRequest& request, RequestChannel& channel)
 {
-    const QByteArray bytes = channel.read(request.param3);
+    const QByteArray bytes = channel.read(std::min(request.param3, kLargestQuestion));
     if (bytes.size() != request.param3) {
-        logMessage(kLogFatal,
-                   "Illegal restrictions request received from ucgID %1, expected %2 bytes, got %3",
-                   request.param4, request.param3, bytes.size());
+        throttle.log(
+            kLogFatal,
+            "Illegal restrictions request received from ucgID %1, expected %2 bytes, got %3",
+            request.param4, request.param3, bytes.size());
         return false;
     }
     gpb_client::RestrictionsRequest question;
     if (!readProtobufFromByteArray(question, bytes)) {
-        logMessage(kLogFatal, "Error parsing restrictions request received from ucgID %1",
-                   request.param4);
+        throttle.log(kLogFatal, "Error parsing restrictions request received from ucgID %1",
+                     request.param4);
         return false;
     }
     checkRequestUcgIdMatchesSignature(channel.sender(), question.user_id());
