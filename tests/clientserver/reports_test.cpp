@@ -367,6 +367,19 @@ TEST_F(Newcomers, OneMachineWaitsUnderAFewNamesOnly)
     EXPECT_TRUE(newRows().starts_with("Later waits"));
 }
 
+TEST_F(Newcomers, ComeThroughBoostersInLimitedNumbers)
+{
+    setPrefs({});
+    for (int number = 0; number < 600; ++number) {
+        DB_User newcomer = device(fillText("Name %1", number), fillText("N%1", number));
+        cache.registerLogon(newcomer, "17.0", {.speaksForOthers = true});
+    }
+    logOn(device("Other", "M9"));
+    const QString rows = QString::fromStdString(newRows());
+    EXPECT_EQ(rows.count("Name"), 500);
+    EXPECT_TRUE(rows.contains("Other waits"));
+}
+
 TEST_F(Newcomers, AreComparedWithTheClients)
 {
     database.run("INSERT INTO admin.user_clone_group (id, type, name) VALUES (104, 13, 'Boxed');"

@@ -4,6 +4,10 @@
 
 namespace {
 
+// Each becomes a row, by some ten statements of one cycle. What a booster brings beyond that is
+// queued at a later logon.
+constexpr size_t kMostNewcomersByBoosters = 500;
+
 // With the groups that new clients would join.
 void logRefusal(const char* text, const QString& name)
 {
@@ -39,15 +43,16 @@ bool ServerDBCache::registerLogon(DB_User& user, const QString& version,
             return;
         }
         std::unique_lock lock(m_cacheLock);
-        const bool hasRoom = sender.speaksForOthers ||
-                             m_collected.newClientNameDB_UserMap.contains(key) ||
-                             takeRoomForName(user.unique_machine_id);
+        auto& newcomers = m_collected.newClientNameDB_UserMap;
+        const bool hasRoom =
+            newcomers.contains(key) ||
+            (sender.speaksForOthers ? newcomers.size() + m_written.newClientNameDB_UserMap.size() <
+                                          kMostNewcomersByBoosters
+                                    : takeRoomForName(user.unique_machine_id));
         if (hasRoom)
-            m_collected.newClientNameDB_UserMap.insert_or_assign(key, user);
+            newcomers.insert_or_assign(key, user);
         lock.unlock();
-        logMessage(kLogDebug,
-                   hasRoom ? text : "User %1 is not queued: its machine waits under other names",
-                   key);
+        logMessage(kLogDebug, hasRoom ? text : "User %1 is not queued: too many others wait", key);
     };
 
     if (client.id == 0) {
