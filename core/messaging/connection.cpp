@@ -1,6 +1,6 @@
 #include "messaging/connection.h"
 
-#include "runtime/log.h"
+#include "runtime/log_throttle.h"
 #include "transport/trust/revocation_store.h"
 
 #include <QThread>
@@ -13,14 +13,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto kConnectGrace = 5s; // the library's time-out doesn't cover the TLS handshake
 constexpr auto kRevocationRefreshPeriod = 30s;
 constexpr int kStaleErrors = 3;
-constexpr auto kReaderGrace = 100ms; // the library's reader is done with what it had read
-constexpr int64_t kFreeTimeoutMs = 2000;
-constexpr int64_t kWriteDeadlineMs = 5000;
-
-std::atomic<int> closingSessions{0};
 
 // Connections that still exist: the library's callbacks arrive on its own threads, also after an
 // end.
@@ -60,35 +54,7 @@ QString withoutScheme(const QString& url)
     return url.section(QLatin1String("://"), -1);
 }
 
-void drainAndDestroy(natsConnection* connection, std::chrono::milliseconds drain,
-                     const std::vector<natsSubscription*>& ended)
-{
-    if (!natsConnection_IsClosed(connection)) {
-        const natsStatus status = natsConnection_DrainTimeout(connection, drain.count());
-        if (status != NATS_OK)
-            logMessage(kLogFatal, "[NATS] failed to drain the connection: %1", natsText(status));
-        logMessage(kLogInfo, "[NATS] waiting for the connection to drain and close...");
-        for (auto waited = 0ms; waited < drain + 500ms && !natsConnection_IsClosed(connection);
-             waited += 50ms)
-            std::this_thread::sleep_for(50ms);
-    }
-    logMessage(kLogInfo, "[NATS] destroying the connection.");
-    natsConnection_Close(connection);
-    if (!ended.empty())
-        std::this_thread::sleep_for(kReaderGrace);
-    for (natsSubscription* subscription : ended)
-        natsSubscription_Destroy(subscription);
-    natsConnection_Destroy(connection);
-}
-
 } // namespace
-
-bool ConnectionSettings::needsNewConnection(const ConnectionSettings& other) const
-{
-    return servers != other.servers || name != other.name ||
-           expectedHostName != other.expectedHostName ||
-           certificateChain != other.certificateChain || privateKey != other.privateKey;
-}
 
 Intervals Intervals::fromEnvironment()
 {
@@ -103,79 +69,8 @@ Intervals Intervals::fromEnvironment()
     return i;
 }
 
-Session::Session(natsConnection* connection, std::chrono::milliseconds drain)
-    : m_connection(connection), m_drain(drain)
-{
-    jsOptions options;
-    jsOptions_Init(&options);
-    options.Domain = "server";
-    const natsStatus status = natsConnection_JetStream(&m_jetStream, m_connection, &options);
-    if (status != NATS_OK)
-        logMessage(kLogFatal, "[%1] error initiating JetStream: %2", "Session", natsText(status));
-    char url[256] = {};
-    if (const natsStatus failed = natsConnection_GetConnectedUrl(connection, url, sizeof url);
-        failed != NATS_OK)
-        logMessage(kLogWarn, "[%1] Error reading ConnectedURL: %2", "connectedServer",
-                   natsText(failed));
-    m_serverUrl = url;
-    char* ip = nullptr;
-    int port = 0;
-    if (const natsStatus failed = natsConnection_GetLocalIPAndPort(connection, &ip, &port);
-        failed == NATS_OK)
-        m_localIp = ip;
-    else
-        logMessage(kLogFatal, "MessagingController::getLocalIP() failed with %1", natsText(failed));
-    free(ip);
-}
-
-Session::~Session()
-{
-    jsCtx_Destroy(m_jetStream);
-    // Whoever lets a session go last doesn't wait for its server.
-    ++closingSessions;
-    std::thread([connection = m_connection, drain = m_drain, ended = std::move(m_ended)] {
-        drainAndDestroy(connection, drain, ended);
-        --closingSessions;
-    }).detach();
-}
-
-void Session::end(natsSubscription* subscription)
-{
-    natsSubscription_Unsubscribe(subscription);
-    const std::lock_guard lock(m_mutex);
-    m_ended.push_back(subscription);
-}
-
-void Session::freeEnded()
-{
-    std::vector<natsSubscription*> ended;
-    {
-        const std::lock_guard lock(m_mutex);
-        ended.swap(m_ended);
-    }
-    if (ended.empty())
-        return;
-    // The answer passes the reader after all messages of these subscriptions.
-    if (natsConnection_FlushTimeout(m_connection, kFreeTimeoutMs) == NATS_OK) {
-        for (natsSubscription* subscription : ended)
-            natsSubscription_Destroy(subscription);
-        return;
-    }
-    const std::lock_guard lock(m_mutex);
-    m_ended.insert(m_ended.end(), ended.begin(), ended.end());
-}
-
-void waitForClosingSessions(std::chrono::milliseconds timeout)
-{
-    for (auto waited = 0ms; waited < timeout && closingSessions > 0; waited += 10ms)
-        std::this_thread::sleep_for(10ms);
-}
-
-struct Connection::Attempt {
-    SessionPtr session; // null when it failed
-    natsStatus status = NATS_ERR;
-    QString reason;
-    bool hadTlsError = false;
+struct Connection::Attempt : ConnectResult { // with the last server that was tried
+    bool hadTlsError = false;                // with any of them
 };
 
 Connection::Connection(const Intervals& intervals, Callbacks callbacks)
@@ -218,6 +113,7 @@ void Connection::shutDown()
 
 void Connection::configure(const ConnectionSettings& settings)
 {
+    setBoosterCheckTimer(settings.servers.size() > 1);
     {
         const std::lock_guard lock(m_mutex);
         const QByteArray oldCa = m_settings.ca;
@@ -231,6 +127,16 @@ void Connection::configure(const ConnectionSettings& settings)
     }
     logMessage(kLogInfo, "[%1] Configuration changed", "configureClientConnection");
     m_wake.notify_all();
+}
+
+void Connection::setBoosterCheckTimer(bool on)
+{
+    const std::lock_guard lock(m_mutex);
+    if (on)
+        logMessage(kLogDebug, "[%1] Start timer for booster connection check", __func__);
+    else if (m_boosterCheckAt != Clock::time_point::max())
+        logMessage(kLogDebug, "[%1] Stop timer for booster connection check", __func__);
+    m_boosterCheckAt = on ? Clock::now() + m_intervals.boosterCheck : Clock::time_point::max();
 }
 
 SessionPtr Connection::session() const
@@ -273,7 +179,6 @@ void Connection::run()
 {
     QThread::currentThread()->setObjectName(QStringLiteral("nats"));
     auto nextRetry = Clock::now() + m_intervals.subscriptionRetry;
-    auto nextBoosterCheck = Clock::now() + m_intervals.boosterCheck;
     std::unique_lock lock(m_mutex);
     while (!m_stop) {
         const auto now = Clock::now();
@@ -294,12 +199,13 @@ void Connection::run()
             work = [this] { dropIfStale(); };
         } else if (now >= m_retryAt) {
             work = [this] {
+                refreshRevocationsAfterTlsError();
                 logMessage(kLogInfo, "[NATS] Trying to connect again");
                 connectAnew();
             };
-        } else if (now >= nextBoosterCheck) {
-            nextBoosterCheck = now + m_intervals.boosterCheck;
-            work = [this] { moveToBooster(); };
+        } else if (now >= m_boosterCheckAt) {
+            m_boosterCheckAt = now + m_intervals.boosterCheck;
+            work = [this] { ensureConnectionToBoosterIfAvailable(); };
         } else if (std::exchange(m_retryWanted, false) || now >= nextRetry) {
             nextRetry = now + m_intervals.subscriptionRetry;
             work = [this] {
@@ -313,23 +219,26 @@ void Connection::run()
             work();
             lock.lock();
         } else {
-            m_wake.wait_until(lock, std::min({nextRetry, nextBoosterCheck, m_retryAt, now + 1h}));
+            m_wake.wait_until(lock, std::min({nextRetry, m_boosterCheckAt, m_retryAt, now + 1h}));
         }
     }
+}
+
+// The server's certificate may have been judged by an old revocation list.
+void Connection::refreshRevocationsAfterTlsError()
+{
+    if (!m_lastWasTlsError || Clock::now() - m_lastRevocationRefresh < kRevocationRefreshPeriod)
+        return;
+    m_lastRevocationRefresh = Clock::now();
+    logMessage(kLogInfo, "[NATS] Previous connection failed with an SSL error - refreshing the CRL "
+                         "before retrying");
+    updateRevokedSerialNumbersAndCheckCA();
 }
 
 void Connection::connectAnew()
 {
     m_retryAt = Clock::time_point::max();
     m_errors = 0;
-    // The server's certificate may have been judged by an old revocation list.
-    if (m_lastWasTlsError && Clock::now() - m_lastRevocationRefresh >= kRevocationRefreshPeriod) {
-        m_lastRevocationRefresh = Clock::now();
-        logMessage(kLogInfo,
-                   "[NATS] Previous connection failed with an SSL error - refreshing the CRL "
-                   "before retrying");
-        updateRevokedSerialNumbersAndCheckCA();
-    }
     ConnectionSettings settings;
     {
         const std::lock_guard lock(m_mutex);
@@ -346,7 +255,7 @@ void Connection::connectAnew()
     scheduleRetry();
 }
 
-void Connection::moveToBooster()
+void Connection::ensureConnectionToBoosterIfAvailable()
 {
     ConnectionSettings settings;
     {
@@ -354,16 +263,15 @@ void Connection::moveToBooster()
         settings = m_settings;
     }
     const SessionPtr current = session();
+    logMessage(kLogDebug, "[%1] Check NATS connection with Booster", __func__);
     if (settings.servers.size() < 2 || !current)
         return;
-    logMessage(kLogDebug, "[%1] Check NATS connection with Booster",
-               "ensureConnectionToBoosterIfAvailable");
     const QString server = withoutScheme(settings.servers.takeLast());
     if (withoutScheme(QString::fromStdString(current->serverUrl())) != server)
         return;
     logMessage(kLogInfo,
                "[%1] NATS connection established to the server but there are boosters configured",
-               "ensureConnectionToBoosterIfAvailable");
+               __func__);
     const Attempt result = attempt(settings, m_intervals.connectToBooster);
     if (result.session) {
         m_errors = 0;
@@ -395,82 +303,38 @@ void Connection::dropIfStale()
     scheduleRetry();
 }
 
-// One server after the other: in one call the library would wait for ever for a server that accepts
-// and then says nothing, and never come to the next.
+// One server after the other: given all of them, the library would wait for ever for one that
+// accepts and then says nothing, and never come to the next.
 Connection::Attempt Connection::attempt(const ConnectionSettings& settings,
                                         std::chrono::milliseconds timeout)
 {
+    const ConnectionListener listener{onError, onClosed, onStatus, reinterpret_cast<void*>(m_id)};
+    const auto isUnwanted = [this] {
+        const std::lock_guard lock(m_mutex);
+        return m_stop || m_settingsChanged;
+    };
     Attempt result;
     for (const QString& server : settings.servers) {
-        const bool hadTlsError = result.hadTlsError;
-        result = attemptOne(settings, server, timeout);
-        result.hadTlsError = hadTlsError || result.status == NATS_SSL_ERROR;
-        const std::lock_guard lock(m_mutex);
-        if (result.session || m_stop || m_settingsChanged)
+        static_cast<ConnectResult&>(result) =
+            connectTo(server, settings, timeout, m_intervals.drain, listener, isUnwanted);
+        result.hadTlsError = result.hadTlsError || result.status == NATS_SSL_ERROR;
+        if (result.session || isUnwanted())
             break;
     }
     return result;
 }
 
-Connection::Attempt Connection::attemptOne(const ConnectionSettings& settings,
-                                           const QString& server, std::chrono::milliseconds timeout)
+SessionPtr Connection::setNatsConnection(SessionPtr session)
 {
-    NatsOptions options = createOptions(settings, server, timeout);
-    if (!options)
-        return {nullptr, NATS_INVALID_ARG, QStringLiteral("the options could not be set")};
-
-    // On a thread of its own, for the same reason. An attempt that is given up ends by itself some
-    // time.
-    struct Shared {
-        std::mutex mutex;
-        std::condition_variable ended;
-        bool isDone = false;
-        bool isAbandoned = false;
-        natsConnection* connection = nullptr;
-        natsStatus status = NATS_TIMEOUT;
-        QString reason = QStringLiteral("the server does not answer");
-    };
-    const auto shared = std::make_shared<Shared>();
-    std::thread([shared, options = std::shared_ptr<natsOptions>(std::move(options))] {
-        natsConnection* connection = nullptr;
-        const natsStatus status = natsConnection_Connect(&connection, options.get());
-        const std::lock_guard lock(shared->mutex);
-        if (shared->isAbandoned) {
-            natsConnection_Destroy(connection);
-            return;
-        }
-        shared->connection = connection;
-        shared->status = status;
-        shared->reason = status == NATS_OK ? QString() : natsErrorText(status);
-        shared->isDone = true;
-        shared->ended.notify_all();
-    }).detach();
-
-    std::unique_lock lock(shared->mutex);
-    const auto end = Clock::now() + timeout + kConnectGrace;
-    while (!shared->isDone && Clock::now() < end) {
-        shared->ended.wait_for(lock, 100ms);
-        const std::lock_guard own(m_mutex);
-        if (m_stop || m_settingsChanged)
-            break;
-    }
-    shared->isAbandoned = !shared->isDone;
-    if (!shared->connection)
-        return {nullptr, shared->status, shared->reason};
-    const auto made = std::make_shared<Session>(shared->connection, m_intervals.drain);
-    if (!made->isConnected() || made->serverUrl().empty())
-        return {nullptr, NATS_CONNECTION_CLOSED, natsText(NATS_CONNECTION_CLOSED)};
-    return {made, NATS_OK, {}};
+    logMessage(kLogDebug, "[MessagingController::%1] Settings the NATS connection", __func__);
+    const std::lock_guard lock(m_mutex);
+    m_lost = false;
+    return std::exchange(m_session, std::move(session));
 }
 
 void Connection::install(const SessionPtr& session)
 {
-    SessionPtr old = session;
-    {
-        const std::lock_guard lock(m_mutex);
-        m_session.swap(old);
-        m_lost = false;
-    }
+    const SessionPtr old = setNatsConnection(session);
     // Lost already, before anybody could tell whose connection it was.
     if (!session->isConnected())
         onStatus(session->connection(), reinterpret_cast<void*>(m_id));
@@ -483,12 +347,7 @@ void Connection::install(const SessionPtr& session)
 
 void Connection::drop()
 {
-    SessionPtr old;
-    {
-        const std::lock_guard lock(m_mutex);
-        m_session.swap(old);
-    }
-    if (old)
+    if (const SessionPtr old = setNatsConnection(nullptr))
         m_callbacks.disconnected();
 }
 
@@ -519,6 +378,8 @@ void Connection::onClosed(natsConnection* connection, void* id)
     const char* lastError = nullptr;
     natsConnection_GetLastError(connection, &lastError);
     withLiving(id, [&](Connection& self) {
+        logMessage(kLogInfo, "[NATS] connection closed - %1, %2",
+                   QString::asprintf("%p", connection), QString::asprintf("%p", &self));
         const SessionPtr current = self.session();
         if (current && current->connection() == connection)
             logMessage(kLogWarn, "[NATS] Connection Closed - Last Error: %1",
@@ -545,79 +406,18 @@ void Connection::onStatus(natsConnection* connection, void* id)
 void Connection::onError(natsConnection* connection, natsSubscription* subscription,
                          natsStatus status, void* id)
 {
+    static LogThrottle throttle; // who sends too much causes errors, too
     const QString address = localAddress(connection);
     withLiving(id, [&](Connection& self) {
         const SessionPtr current = self.session();
         const int count = ++self.m_errors;
-        logMessage(kLogWarn,
-                   "[NATS] Error #%1 on connection %2 subscription %3 - %4: %5 (current conn %6)",
-                   count, address, subscription ? natsSubscription_GetSubject(subscription) : "",
-                   subscription ? natsSubscription_GetID(subscription) : 0, natsText(status),
-                   current && current->connection() == connection);
+        throttle.log(kLogWarn,
+                     "[NATS] Error #%1 on connection %2 subscription %3 - %4: %5 (current conn %6)",
+                     count, address, subscription ? natsSubscription_GetSubject(subscription) : "",
+                     subscription ? natsSubscription_GetID(subscription) : 0, natsText(status),
+                     current && current->connection() == connection);
         self.checkIfStale();
     });
-}
-
-NatsOptions Connection::createOptions(const ConnectionSettings& settings, const QString& server,
-                                      std::chrono::milliseconds timeout)
-{
-    natsOptions* created = nullptr;
-    if (const natsStatus status = natsOptions_Create(&created); status != NATS_OK) {
-        logMessage(kLogFatal, "[%1] Error creating NATS Options: %2", "createOptions",
-                   natsText(status));
-        return nullptr;
-    }
-    NatsOptions options(created);
-    void* const id = reinterpret_cast<void*>(m_id);
-    const QByteArray trusted = settings.ca + validCrlsPem();
-
-    // Without the required ones a connection would reach a server that nobody has verified.
-    const struct {
-        const char* failure;
-        bool required;
-        natsStatus status;
-    } steps[] = {
-        {"Error setting Error Handler", false, natsOptions_SetErrorHandler(created, onError, id)},
-        {"Error setting Closed Handler", false, natsOptions_SetClosedCB(created, onClosed, id)},
-        {"Error setting Disconnected Handler", false,
-         natsOptions_SetDisconnectedCB(created, onStatus, id)},
-        {"Error forbidding the connection to reconnect", false,
-         natsOptions_SetAllowReconnect(created, false)},
-        {"natsOptions_SetName failed", false,
-         natsOptions_SetName(created, settings.name.constData())},
-        {"natsOptions_SetServers failed", true,
-         natsOptions_SetURL(created, server.toUtf8().constData())},
-        {"natsOptions_SetSecure failed", true, natsOptions_SetSecure(created, true)},
-        {"Error setting CA certificates", true,
-         settings.ca.isEmpty()
-             ? NATS_OK
-             : natsOptions_SetCATrustedCertificates(created, trusted.constData())},
-        {"Error setting expected Host Name", true,
-         settings.expectedHostName.isEmpty()
-             ? NATS_OK
-             : natsOptions_SetExpectedHostname(created, settings.expectedHostName.constData())},
-#ifdef ZEPHTOR_NATS_TLS_HANDSHAKE_FIRST
-        {"natsOptions_TLSHandshakeFirst failed", true, natsOptions_TLSHandshakeFirst(created)},
-#endif
-        {"natsOptions_SetMaxPingsOut set failed", false, natsOptions_SetMaxPingsOut(created, 5)},
-        {"natsOptions_SetPingInterval set failed", false,
-         natsOptions_SetPingInterval(created, 20000)},
-        {"natsOptions_SetTimeout set failed", false,
-         natsOptions_SetTimeout(created, timeout.count())},
-        {"natsOptions_SetWriteDeadline failed", false,
-         natsOptions_SetWriteDeadline(created, kWriteDeadlineMs)},
-        {"natsOptions_SetCertificatesChain failed", false,
-         natsOptions_SetCertificatesChain(created, settings.certificateChain.constData(),
-                                          settings.privateKey.constData())},
-    };
-    bool usable = true;
-    for (const auto& step : steps) {
-        if (step.status == NATS_OK)
-            continue;
-        logMessage(kLogFatal, "[%1] %2: %3", "createOptions", step.failure, natsText(step.status));
-        usable = usable && !step.required;
-    }
-    return usable ? std::move(options) : nullptr;
 }
 
 } // namespace msg::nats

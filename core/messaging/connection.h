@@ -5,10 +5,7 @@
 // lets it go, also while it is being replaced.
 #pragma once
 
-#include "messaging/nats_handles.h"
-
-#include <QByteArray>
-#include <QStringList>
+#include "messaging/session.h"
 
 #include <atomic>
 #include <chrono>
@@ -17,21 +14,8 @@
 #include <mutex>
 #include <random>
 #include <thread>
-#include <vector>
 
 namespace msg::nats {
-
-struct ConnectionSettings {
-    QStringList servers; // in order of preference, relays first, the main server last
-    QByteArray name;
-    QByteArray ca; // PEM texts
-    QByteArray expectedHostName;
-    QByteArray certificateChain;
-    QByteArray privateKey;
-
-    // The CA alone is taken over without a new connection.
-    bool needsNewConnection(const ConnectionSettings& other) const;
-};
 
 struct Intervals {
     std::chrono::milliseconds connect{20000};
@@ -49,48 +33,6 @@ struct Intervals {
     // ZTCLD_NATS_CONSUMER_ACK_WAIT_MS say.
     static Intervals fromEnvironment();
 };
-
-// One connection with its stream context, which may be missing. Its end drains and closes the
-// connection in the background.
-//
-// Most calls into the library wait while it writes to a server that doesn't read. The questions
-// here don't.
-class Session {
-public:
-    Session(natsConnection* connection, std::chrono::milliseconds drain);
-    ~Session();
-
-    natsConnection* connection() const { return m_connection; }
-    jsCtx* jetStream() const { return m_jetStream; }
-    bool isConnected() const
-    {
-        return natsConnection_Status(m_connection) == NATS_CONN_STATUS_CONNECTED;
-    }
-    const std::string& serverUrl() const { return m_serverUrl; } // empty when it can't be read
-    const std::string& localIp() const { return m_localIp; }
-    qint64 maxPayload() const { return m_maxPayload; } // bytes of one message
-
-    // Ends a subscription of this connection.
-    void end(natsSubscription* subscription);
-    // The library may still be looking at a subscription that has ended: its memory goes only once
-    // the server has answered, or with the connection. Waits for the server.
-    void freeEnded();
-
-private:
-    natsConnection* const m_connection;
-    const std::chrono::milliseconds m_drain;
-    jsCtx* m_jetStream = nullptr;
-    std::string m_serverUrl;
-    std::string m_localIp;
-    const qint64 m_maxPayload = natsConnection_GetMaxPayload(m_connection);
-    std::mutex m_mutex;
-    std::vector<natsSubscription*> m_ended;
-};
-
-using SessionPtr = std::shared_ptr<Session>;
-
-// For the end of the process: what was sent last is to arrive.
-void waitForClosingSessions(std::chrono::milliseconds timeout);
 
 class Connection {
 public:
@@ -127,11 +69,12 @@ private:
 
     void run();
     void connectAnew();
-    void moveToBooster();
+    void setBoosterCheckTimer(bool on);
+    void refreshRevocationsAfterTlsError();
+    void ensureConnectionToBoosterIfAvailable();
     void dropIfStale();
     Attempt attempt(const ConnectionSettings& settings, std::chrono::milliseconds timeout);
-    Attempt attemptOne(const ConnectionSettings& settings, const QString& server,
-                       std::chrono::milliseconds timeout);
+    SessionPtr setNatsConnection(SessionPtr session); // gives the previous one
     void install(const SessionPtr& session);
     void drop();
     void scheduleRetry();
@@ -141,8 +84,6 @@ private:
     static void onError(natsConnection* connection, natsSubscription* subscription,
                         natsStatus status, void* id);
     static void withLiving(void* id, const std::function<void(Connection&)>& action);
-    NatsOptions createOptions(const ConnectionSettings& settings, const QString& server,
-                              std::chrono::milliseconds timeout);
 
     const Intervals m_intervals;
     const Callbacks m_callbacks;
@@ -152,6 +93,7 @@ private:
     std::condition_variable m_wake;
     ConnectionSettings m_settings;
     SessionPtr m_session;
+    Clock::time_point m_boosterCheckAt = Clock::time_point::max(); // never with a single server
     bool m_settingsChanged = false;
     bool m_hasAttempted = false;
     bool m_lost = false;

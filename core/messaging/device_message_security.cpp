@@ -1,5 +1,6 @@
 #include "messaging/device_message_security.h"
 
+#include "messaging/encoded_header.h"
 #include "messaging/messaging_controller.h"
 #include "runtime/log.h"
 #include "runtime/names/nats_subjects.h"
@@ -11,15 +12,6 @@
 namespace msg::nats {
 
 using namespace security_headers;
-
-namespace {
-
-QByteArray decoded(const Message& message, const char* header)
-{
-    return QByteArray::fromBase64(message.header(header));
-}
-
-} // namespace
 
 DeviceMessageSecurityHandler::DeviceMessageSecurityHandler(MessagingController* controller)
     : m_reader(controller->createKeyValueReader(nats_bucket::kName))

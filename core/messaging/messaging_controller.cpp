@@ -3,6 +3,7 @@
 #include "messaging/nats_key_value.h"
 #include "messaging/publisher.h"
 #include "messaging/subscriptions.h"
+#include "runtime/errors.h"
 #include "runtime/log.h"
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
@@ -48,7 +49,10 @@ struct MessagingController::Private {
                                  emit self.statusChanged(NATS_CONN_STATUS_CONNECTED);
                                  emit self.connected();
                              },
-                             [&self] { emit self.statusChanged(NATS_CONN_STATUS_DISCONNECTED); },
+                             [this, &self] {
+                                 subscriptions.dropAll();
+                                 emit self.statusChanged(NATS_CONN_STATUS_DISCONNECTED);
+                             },
                              [this] { subscriptions.retryFailed(); }})),
           subscriptions(
               intervals.consumerAckWait, std::bind_front(&Private::prepareIncoming, this),
@@ -81,10 +85,8 @@ struct MessagingController::Private {
             return std::nullopt;
         if (server)
             return server->verifyRequest(message);
-        throw std::logic_error(
-            fillText("Message %1 should be decrypted but no security handler is set",
-                     message.subject)
-                .toStdString());
+        throw logicError("Message %1 should be decrypted but no security handler is set",
+                         message.subject);
     }
 
     SessionPtr sessionOrThrow(const char* text) const
@@ -239,9 +241,8 @@ void MessagingController::reply(const Message& request, const QByteArray& payloa
     const natsStatus status = natsConnection_PublishMsg(session->connection(), library.get());
     if (status == NATS_OK)
         return;
-    answerNoResponder(session, replySubject);
-    throw std::logic_error(
-        fillText("%1: sending a fake 'no responder' reply.", natsText(status)).toStdString());
+    sendNoResponderReply(session, replySubject);
+    throw logicError("%1: sending a fake 'no responder' reply.", natsText(status));
 }
 
 void MessagingController::replyError(const Message& request, quint32 code, const std::string& text,
@@ -255,7 +256,7 @@ void MessagingController::replyError(const Message& request, quint32 code, const
 
 void MessagingController::replyUnavailable(const Message& request)
 {
-    answerNoResponder(d->connection->session(), request.replySubject());
+    sendNoResponderReply(d->connection->session(), request.replySubject());
 }
 
 bool MessagingController::isConnected() const

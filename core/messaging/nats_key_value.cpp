@@ -3,6 +3,8 @@
 #include "runtime/errors.h"
 #include "runtime/log.h"
 
+#include <sstream>
+
 namespace msg::nats {
 
 using namespace std::chrono_literals;
@@ -12,6 +14,13 @@ namespace {
 constexpr int64_t kWatchWaitMs = 500; // how soon a watch notices that its connection was replaced
 constexpr auto kWatchRetry = 1s;
 constexpr int64_t kWatchEndMs = 1000;
+
+QString idOfThisThread()
+{
+    std::ostringstream id;
+    id << std::this_thread::get_id();
+    return QString::fromStdString(id.str());
+}
 
 // Deletions are entries, too; their value is empty.
 QByteArray valueOf(kvEntry* entry)
@@ -60,8 +69,8 @@ void KeyValueWriter::put(const QByteArray& key, const QByteArray& value)
     const natsStatus status = kvStore_Put(nullptr, m_bucket.open().store.get(), key.constData(),
                                           value.constData(), int(value.size()));
     if (status != NATS_OK)
-        throw logicError("Error putting a value for key %1: %2 (%3)", key, natsText(status),
-                         status);
+        throw logicError("Error putting value %1 for key %2: %3 (%4)",
+                         fillText("(%1 bytes)", value.size()), key, natsText(status), status);
 }
 
 void KeyValueWriter::remove(const QByteArray& key)
@@ -70,6 +79,17 @@ void KeyValueWriter::remove(const QByteArray& key)
     if (status != NATS_OK && status != NATS_NOT_FOUND)
         throw logicError("Error deleting value for key %1: %2 (%3)", key, natsText(status), status);
 }
+
+// A bucket can be missing for long, and is asked for again and again.
+struct KeyValueReader::Problem {
+    QString last = {};
+
+    void log(int level, const QString& text)
+    {
+        if (text != std::exchange(last, text))
+            logMessage(level, text);
+    }
+};
 
 KeyValueReader::KeyValueReader(std::shared_ptr<const Connection> connection, const QString& bucket)
     : m_bucket(std::move(connection), bucket, Bucket::IfMissing::Fail)
@@ -117,50 +137,54 @@ bool KeyValueReader::pause(std::chrono::milliseconds duration)
 
 void KeyValueReader::runWatch(const QByteArray& key, const Changed& changed)
 {
-    std::string problem; // as last logged: a bucket can be missing for long
+    Problem problem;
     do {
         if (!m_bucket.session())
             continue;
         try {
-            followOnce(key, changed);
-            problem.clear();
+            followOnce(key, changed, problem);
         } catch (const std::exception& error) {
-            if (problem != error.what())
-                logMessage(kLogWarn, "MessagingController error on jetStreamContextCreated: %1",
-                           error.what());
-            problem = error.what();
+            problem.log(
+                kLogWarn,
+                fillText("MessagingController error on jetStreamContextCreated: %1", error.what()));
         }
     } while (pause(kWatchRetry));
 }
 
 // Until the reader ends, the connection is replaced or the watch breaks.
-void KeyValueReader::followOnce(const QByteArray& key, const Changed& changed)
+void KeyValueReader::followOnce(const QByteArray& key, const Changed& changed, Problem& problem)
 {
     const Bucket::Open bucket = m_bucket.open();
     kvWatcher* created = nullptr;
     natsStatus status = kvStore_Watch(&created, bucket.store.get(), key.constData(), nullptr);
     if (status != NATS_OK)
-        throw logicError("[NATS] KeyValueReader: failed to create a watcher on subject %1: %2", key,
-                         natsText(status));
+        return problem.log(
+            kLogFatal,
+            fillText("[NATS] KeyValueReader: failed to create a watcher on subject %1: %2", key,
+                     natsText(status)));
+    problem = {};
     const NatsWatcher watcher(created);
-    logMessage(kLogInfo, "[NATS] Start watching key '%1'", key);
-    while (pause(0ms) && m_bucket.session() == bucket.session) {
+    const QString thread = idOfThisThread();
+    logMessage(kLogInfo, "[NATS] Start thread %2 watching key '%1'", key, thread);
+    const auto isWanted = [&] { return pause(0ms) && m_bucket.session() == bucket.session; };
+    while (isWanted() && (status == NATS_OK || status == NATS_TIMEOUT)) {
         kvEntry* next = nullptr;
         status = kvWatcher_Next(&next, created, kWatchWaitMs);
-        if (status == NATS_TIMEOUT)
-            continue;
-        if (status != NATS_OK) {
-            logMessage(kLogInfo, "Error watching value for key %1: %2", key, natsText(status));
-            break;
-        }
         // An empty entry says that the initial values have been delivered.
         if (const NatsEntry entry(next); entry)
             changed(kvEntry_Key(next), valueOf(next));
     }
+    if (status == NATS_OK || status == NATS_TIMEOUT)
+        logMessage(kLogDebug, "NATS Watcher for key %1 is going down.", key);
+    else
+        logMessage(kLogInfo, "Error watching value for key %1: %2", key, natsText(status));
+    if (status = kvWatcher_Stop(created); status != NATS_OK)
+        logMessage(kLogInfo, "[NATS] Stop watcher watching key '%1' failed: %2", key,
+                   natsText(status));
     // As with all subscriptions: its memory may go only after the server's answer.
-    kvWatcher_Stop(created);
     natsConnection_FlushTimeout(bucket.session->connection(), kWatchEndMs);
-    logMessage(kLogInfo, "[NATS] Stop watching key '%1' (watcher destroyed)", key);
+    logMessage(kLogInfo, "[NATS] Stop thread %2 watching key '%1' (watcher destroyed)", key,
+               thread);
 }
 
 } // namespace msg::nats

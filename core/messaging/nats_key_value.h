@@ -50,8 +50,10 @@ public:
     void watch(const QByteArray& key, Changed changed) override;
 
 private:
+    struct Problem; // as last logged
+
     void runWatch(const QByteArray& key, const Changed& changed);
-    void followOnce(const QByteArray& key, const Changed& changed);
+    void followOnce(const QByteArray& key, const Changed& changed, Problem& problem);
     bool pause(std::chrono::milliseconds duration);
 
     Bucket m_bucket;

@@ -1,13 +1,13 @@
 #include "messaging/publisher.h"
 
-#include "runtime/log.h"
+#include "runtime/log_throttle.h"
 
 #include <QThread>
 
 namespace msg::nats {
 
 namespace {
-constexpr size_t kMaxQueued = 100000;
+constexpr qint64 kSmallestShare = 2 << 10;
 constexpr int64_t kFlushMs = 100;
 constexpr int64_t kBytesPerMs = 500; // a large message gets more time
 constexpr auto kLastWords = std::chrono::seconds(2);
@@ -30,16 +30,16 @@ Publisher::~Publisher()
 
 void Publisher::publish(const Message& message)
 {
-    {
-        const std::lock_guard lock(m_mutex);
-        if (m_queue.size() < kMaxQueued) {
-            m_queue.push_back(message);
-            m_wake.notify_all();
-            return;
-        }
+    Budget::Share place = m_room.take(std::max(message.memorySize(), kSmallestShare));
+    if (!place) {
+        static LogThrottle throttle;
+        throttle.log(kLogFatal, "[%1] Too many messages are waiting, dropping one to subject %2",
+                     __func__, message.subject);
+        return;
     }
-    logMessage(kLogFatal, "[%1] Too many messages are waiting, dropping one to subject %2",
-               "publish", message.subject);
+    const std::lock_guard lock(m_mutex);
+    m_queue.push_back({message, std::move(place)});
+    m_wake.notify_all();
 }
 
 void Publisher::run()
@@ -57,10 +57,10 @@ void Publisher::run()
             m_wake.wait_for(lock, kLookAgain);
             continue;
         }
-        const Message message = std::move(m_queue.front());
+        const Waiting next = std::move(m_queue.front());
         m_queue.pop_front();
         lock.unlock();
-        send(message);
+        send(next.message);
         lock.lock();
     }
 }

@@ -4,6 +4,7 @@
 
 #include "messaging/connection.h"
 #include "messaging/message.h"
+#include "runtime/budget.h"
 
 #include <deque>
 
@@ -20,6 +21,11 @@ public:
     void publish(const Message& message);
 
 private:
+    struct Waiting {
+        Message message;
+        Budget::Share place;
+    };
+
     void run();
     void send(const Message& message);
     bool pause(std::chrono::milliseconds duration); // false when it is time to end
@@ -28,7 +34,8 @@ private:
     const std::chrono::milliseconds m_retryPause;
     std::mutex m_mutex;
     std::condition_variable m_wake;
-    std::deque<Message> m_queue;
+    Budget m_room{256 << 20}; // bytes that wait while the server is slow
+    std::deque<Waiting> m_queue;
     bool m_stop = false;
     std::thread m_thread;
 };

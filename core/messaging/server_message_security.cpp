@@ -1,5 +1,6 @@
 #include "messaging/server_message_security.h"
 
+#include "messaging/encoded_header.h"
 #include "messaging/messaging_controller.h"
 #include "messaging/nats_handles.h"
 #include "runtime/errors.h"
@@ -20,11 +21,6 @@ namespace msg::nats {
 using namespace security_headers;
 
 namespace {
-
-QByteArray decoded(const Message& request, const char* header)
-{
-    return QByteArray::fromBase64(request.header(header));
-}
 
 // 0 for a text that is no number, which no certificate has.
 qint64 originSerialNumber(const Message& request)

@@ -10,6 +10,7 @@ namespace msg::nats {
 namespace {
 
 constexpr int64_t kConsumerInactiveNs = 2592000000000000; // 30 days
+constexpr char kNatsSubscribe[] = "natsSubscribe";
 
 natsSubscription* listenToSubject(const Session& session, const Subject& subject,
                                   natsMsgHandler onMessage, void* closure)
@@ -42,7 +43,10 @@ bool addConsumer(const Session& session, const Subject& subject, std::chrono::na
         nullptr, session.jetStream(), subject.stream.constData(), &config, nullptr, &jsError);
     if (status != NATS_OK)
         logMessage(kLogFatal, "[%1] Error creating consumer in stream: %2, jerr = %3",
-                   "natsSubscribe", natsErrorText(status), jsError);
+                   kNatsSubscribe, natsText(status), jsError);
+    else
+        logMessage(kLogDebug, "[%1] Consumer %2 created in stream %3", kNatsSubscribe,
+                   subject.consumer, subject.stream);
     return status == NATS_OK;
 }
 
@@ -58,19 +62,24 @@ natsSubscription* listenToStream(const Session& session, const Subject& subject,
     options.Stream = subject.stream.constData();
     if (isDurable)
         options.Consumer = subject.consumer.constData();
-    const char* listened = subject.subject.constData();
-    if (subject.subject.isEmpty())
-        listened = isDurable ? nullptr : ">"; // a durable consumer says itself what it delivers
+    const QByteArray listened = subject.subject.isEmpty() ? QByteArray(">") : subject.subject;
     natsSubscription* created = nullptr;
     jsErrCode jsError = jsErrCode(0);
-    const natsStatus status = js_Subscribe(&created, session.jetStream(), listened, onMessage,
-                                           closure, nullptr, &options, &jsError);
+    const natsStatus status =
+        js_Subscribe(&created, session.jetStream(),
+                     // A durable consumer says itself what it delivers.
+                     isDurable && subject.subject.isEmpty() ? nullptr : listened.constData(),
+                     onMessage, closure, nullptr, &options, &jsError);
     if (status != NATS_OK)
         logMessage(kLogFatal,
                    "[NATS] js_Subscribe failed to subject '%1' stream %2 consumer %3, ns: %4, "
                    "status text: %5, lastError: %6, jerr %7",
-                   subject.subject, subject.stream, subject.consumer, status, natsText(status),
+                   listened, subject.stream, subject.consumer, status, natsText(status),
                    natsErrorText(status), jsError);
+    else
+        logMessage(kLogDebug, "[%1] Created subscription %2 to consumer %3 in stream %4",
+                   kNatsSubscribe, natsSubscription_GetID(created), subject.consumer,
+                   subject.stream);
     return created;
 }
 
@@ -89,7 +98,7 @@ void answerWithHeader(const SessionPtr& session, const QByteArray& replySubject,
     natsConnection_PublishMsg(session->connection(), created);
 }
 
-void answerNoResponder(const SessionPtr& session, const QByteArray& replySubject)
+void sendNoResponderReply(const SessionPtr& session, const QByteArray& replySubject)
 {
     answerWithHeader(session, replySubject, "Status", "503");
 }
@@ -224,7 +233,7 @@ bool Subscriptions::Registration::deliver(const Message& message, std::function<
         refusals.log(kLogInfo, "certificate with serial <%1> was revoked", revoked.serial);
     } catch (const std::exception& error) {
         refusals.log(kLogFatal, "[NATS] MessagingController::onMessage <%1>", error.what());
-        answerNoResponder(current, message.replySubject());
+        sendNoResponderReply(current, message.replySubject());
     }
     return true;
 }
@@ -275,6 +284,23 @@ bool Subscriptions::add(Subscription* subscription)
     return true;
 }
 
+SessionPtr Subscriptions::drop(const std::vector<RegistrationPtr>& registrations)
+{
+    logMessage(kLogDebug,
+               "[MessagingController::setNatsConnection] Clearing the NATS subscription objects");
+    SessionPtr old;
+    for (const RegistrationPtr& registration : registrations) {
+        if (SessionPtr left = registration->drop())
+            old = std::move(left);
+    }
+    return old;
+}
+
+void Subscriptions::dropAll()
+{
+    drop(registrations());
+}
+
 void Subscriptions::resubscribeAll(const SessionPtr& session)
 {
     auto all = registrations();
@@ -284,12 +310,7 @@ void Subscriptions::resubscribeAll(const SessionPtr& session)
     });
     // The server must have heard of the end of the old ones: a durable consumer serves one at a
     // time.
-    SessionPtr old;
-    for (const RegistrationPtr& registration : all) {
-        if (SessionPtr left = registration->drop())
-            old = std::move(left);
-    }
-    if (old && old->isConnected())
+    if (const SessionPtr old = drop(all); old && old->isConnected())
         natsConnection_FlushTimeout(old->connection(), 1000);
     for (const RegistrationPtr& registration : all)
         subscribe(registration);

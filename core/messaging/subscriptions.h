@@ -13,7 +13,7 @@ namespace msg::nats {
 // Answers a request that can't be served, so that its sender needn't wait for a time-out.
 void answerWithHeader(const SessionPtr& session, const QByteArray& replySubject, const char* name,
                       const char* value);
-void answerNoResponder(const SessionPtr& session, const QByteArray& replySubject);
+void sendNoResponderReply(const SessionPtr& session, const QByteArray& replySubject);
 
 class Subscriptions {
 public:
@@ -31,6 +31,8 @@ public:
 
     // False when it is left to retryFailed: those of a stream wait for the server.
     bool add(Subscription* subscription);
+    // The connection is gone, or so it seems: what it still brings couldn't be answered.
+    void dropAll();
     void resubscribeAll(const SessionPtr& session);
     void retryFailed();
 
@@ -38,6 +40,8 @@ private:
     struct Registration;
     using RegistrationPtr = std::shared_ptr<Registration>;
 
+    // Ends them on their connection, which it gives: the last one, if there were several.
+    static SessionPtr drop(const std::vector<RegistrationPtr>& registrations);
     void subscribe(const RegistrationPtr& registration);
     std::vector<RegistrationPtr> registrations();
 
