@@ -28,6 +28,7 @@ struct Reading {
 
 struct DirectoryKind {
     const char* name;
+    const char* extractionName;
     int pageSize;
     Objects groups, computers, users;
     const char* membershipFilter;
@@ -171,6 +172,7 @@ const DirectoryKind* directoryKind(int serverType)
     // In the order of gpb_server::LDAPServerType.
     static const DirectoryKind kinds[] = {
         {.name = "ActiveDirectory",
+         .extractionName = "ActiveDirectoryExtraction",
          .pageSize = kPageSize,
          .groups = {"(objectclass=group)", {"cn"}},
          .computers = {"(objectclass=computer)", {"cn"}},
@@ -181,6 +183,7 @@ const DirectoryKind* directoryKind(int serverType)
          .memberAttribute = "member",
          .findMembers = findMembersByDN},
         {.name = "OpenDirectory",
+         .extractionName = "OpenLDAPMacExtraction",
          .pageSize = 0,
          .groups = {"(|(objectclass=apple-group)(objectclass=posixGroup))",
                     {"apple-group-realname"}},
@@ -191,6 +194,7 @@ const DirectoryKind* directoryKind(int serverType)
          .findMembers = findMembersByGuid,
          .computersEndInDollar = true},
         {.name = "EDirectory",
+         .extractionName = "EDirectoryExtraction",
          .pageSize = kPageSize,
          .groups = {"(objectclass=group)", {"cn"}},
          .computers = {"(objectclass=computer)", {"cn"}},
@@ -200,6 +204,7 @@ const DirectoryKind* directoryKind(int serverType)
          .memberAttribute = "member",
          .findMembers = findMembersByDN},
         {.name = "SambaLDAP",
+         .extractionName = "SambaExtraction",
          .pageSize = kPageSize,
          .groups = {"(objectclass=posixGroup)", {"cn"}},
          .computers = {"(&(objectclass=person)(!(objectclass=organizationalPerson)))", {"cn"}},
@@ -214,6 +219,11 @@ const DirectoryKind* directoryKind(int serverType)
 QString directoryKindName(const DirectoryKind& kind)
 {
     return kind.name;
+}
+
+QString directoryExtractionName(const DirectoryKind& kind)
+{
+    return kind.extractionName;
 }
 
 void extractDataUsingConnection(const DirectoryKind& kind, LDAPConnection& connection,

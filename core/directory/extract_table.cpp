@@ -97,6 +97,10 @@ void ExtractTable::mergeObject(const QString& dn, Type type, const QString& uidP
     if (!name.isValid()) {
         logMessage(kLogFatal, "failure to call ldap_str2dn on %1, error: %2 (%3)", dn, name.error(),
                    ldap_err2string(name.error()));
+        logMessage(kLogFatal,
+                   "mergeExtractionIntoDatabaseForServer: failed to explode the DN for baseDN "
+                   "'%1', fullDN '%2', partialDN '%2'",
+                   m_baseDN, dn);
         return;
     }
     if (!name.endsWith(m_base)) {

@@ -61,6 +61,19 @@ Status store(const ZT::DatabaseConnectionPtr& connection, ExtractTable& table, q
     return isWithinMargin ? Status::Ok : Status::TooManyOrphans;
 }
 
+Status extract(const ZT::DatabaseConnectionPtr& connection, const DirectoryKind& kind,
+               LDAPConnection& directory, const DB_LDAPServer& server)
+try {
+    ExtractTable table(connection, server.id, directory.searchBase());
+    extractDataUsingConnection(kind, directory, table);
+    return store(connection, table, server.orphan_limit_pcnt);
+} catch (const ZT::DatabaseSQLException& error) {
+    logMessage(kLogFatal,
+               "%1::extractDataUsingConnection: error during LDAP extraction, reason = %2",
+               directoryExtractionName(kind), error.what());
+    throw;
+}
+
 } // namespace
 
 QString ldapExtractionStatusText(Status status)
@@ -102,10 +115,7 @@ try {
     const DirectoryKind* const kind = directoryKind(server.server_type);
     if (!kind)
         return Status::UnknownServerType;
-
-    ExtractTable table(connection, server.id, directory.searchBase());
-    extractDataUsingConnection(*kind, directory, table);
-    return store(connection, table, server.orphan_limit_pcnt);
+    return extract(connection, *kind, directory, server);
 } catch (const ldap_error& error) {
     logMessage(kLogFatal, "LDAP extraction failed with ldap_error: %1", error.what());
     return Status::DirectoryError;

@@ -93,23 +93,39 @@ LDAPEntry parseEntry(LDAP* handle, LDAPMessage* message)
     }
 }
 
+[[noreturn]] void failSearch(const LDAPSearch& search, int resultCode,
+                             std::source_location where = std::source_location::current())
+{
+    if (search.pageSize > 0)
+        logMessage(kLogFatal, "Failure during a paged search.  Return code is %1, message: %2",
+                   resultCode, ldap_err2string(resultCode));
+    throw ldap_error(resultCode, search.name, where);
+}
+
+void checkSearch(const LDAPSearch& search, int resultCode,
+                 std::source_location where = std::source_location::current())
+{
+    if (resultCode != LDAP_SUCCESS)
+        failSearch(search, resultCode, where);
+}
+
 // What asks for the page after this one; empty after the last. Throws when the search has failed.
-QByteArray cookieOfPage(LDAP* handle, LDAPMessage* page, const char* call)
+QByteArray cookieOfPage(LDAP* handle, LDAPMessage* page, const LDAPSearch& search)
 {
     int resultCode = LDAP_OTHER;
     LDAPControl** controls = nullptr;
     const auto release = qScopeGuard([&] { ldap_controls_free(controls); });
-    check(ldap_parse_result(handle, page, &resultCode, nullptr, nullptr, nullptr, &controls, 0),
-          call);
+    checkSearch(search, ldap_parse_result(handle, page, &resultCode, nullptr, nullptr, nullptr,
+                                          &controls, 0));
     if (resultCode != LDAP_PARTIAL_RESULTS) // all that this server has, and a hint at others
-        check(resultCode, call);
+        checkSearch(search, resultCode);
 
     LDAPControl* const control = ldap_control_find(LDAP_CONTROL_PAGEDRESULTS, controls, nullptr);
     if (!control)
         return {};
     ber_int_t estimate = 0;
     berval cookie{};
-    check(ldap_parse_pageresponse_control(handle, control, &estimate, &cookie), call);
+    checkSearch(search, ldap_parse_pageresponse_control(handle, control, &estimate, &cookie));
     const QByteArray copy(cookie.bv_val, qsizetype(cookie.bv_len));
     ber_memfree(cookie.bv_val);
     return copy;
@@ -257,12 +273,12 @@ int LDAPConnection::requestPage(const LDAPSearch& search, QByteArray cookie)
               "ldap_create_page_control");
     }
     int messageId = 0;
-    check(ldap_search_ext(
-              m_handle, search.base.toUtf8(),
-              search.scope == LDAPSearch::Subtree ? LDAP_SCOPE_SUBTREE : LDAP_SCOPE_BASE,
-              search.filter.toUtf8(), attributes.data(), false, controls[0] ? controls : nullptr,
-              nullptr, nullptr, LDAP_NO_LIMIT, &messageId),
-          search.name);
+    checkSearch(search, ldap_search_ext(m_handle, search.base.toUtf8(),
+                                        search.scope == LDAPSearch::Subtree ? LDAP_SCOPE_SUBTREE
+                                                                            : LDAP_SCOPE_BASE,
+                                        search.filter.toUtf8(), attributes.data(), false,
+                                        controls[0] ? controls : nullptr, nullptr, nullptr,
+                                        LDAP_NO_LIMIT, &messageId));
     return messageId;
 }
 
@@ -284,11 +300,13 @@ qint64 LDAPConnection::search(const LDAPSearch& search,
             int resultCode = LDAP_TIMEOUT;
             if (type < 0)
                 ldap_get_option(m_handle, LDAP_OPT_RESULT_CODE, &resultCode);
-            throw ldap_error(resultCode, search.name);
+            failSearch(search, resultCode);
         }
-        const QByteArray cookie = cookieOfPage(m_handle, page, search.name);
-        if (!cookie.isEmpty())
+        const QByteArray cookie = cookieOfPage(m_handle, page, search);
+        if (!cookie.isEmpty()) {
+            logMessage(kLogDebug, "Page: %1", pages);
             messageId = requestPage(search, cookie);
+        }
 
         // References to other servers lie among the entries; this walk passes them by.
         for (LDAPMessage* entry = ldap_first_entry(m_handle, page); entry;

@@ -1,7 +1,8 @@
 #include "move.h"
 
 #include "directory/extract_table.h"
-#include "runtime/db/attempt.h"
+#include "runtime/db/query.h"
+#include "runtime/db/transaction.h"
 
 #include <algorithm>
 
@@ -107,14 +108,16 @@ try {
 
 bool ldapMoveToAdminDatabase(const ZT::DatabaseConnectionPtr& connection,
                              const std::vector<DB_LDAPServer>& servers)
-{
+try {
     logMessage(kLogInfo, "copy ldap_extract_tmp table to ldap_extract - begin");
-    if (!ZT::attempt(
-            connection, [&] { replaceExtract(connection, servers); },
-            "copy of ldap_extract_tmp table failed, reason: %1"))
-        return false;
+    ZT::DatabaseTransaction transaction(kTag, connection);
+    replaceExtract(connection, servers);
+    transaction.commit();
     logMessage(kLogInfo, "copy ldap_extract_tmp table to ldap_extract - done");
     logMessage(kLogInfo, "server will update the changes in 2 minutes");
     vacuum(connection);
     return true;
+} catch (const ZT::DatabaseSQLException& error) {
+    logMessage(kLogFatal, "copy of ldap_extract_tmp table failed, reason: %1", error.what());
+    return false;
 }

@@ -8,8 +8,9 @@
 #include "directory/extract_table.h"
 #include "directory/extraction.h"
 #include "rest/clients.h"
-#include "runtime/db/attempt.h"
 #include "runtime/db/database_mgr.h"
+#include "runtime/db/query.h"
+#include "runtime/db/transaction.h"
 
 namespace {
 
@@ -19,13 +20,18 @@ constexpr int kAuthExtractedKey = 2017;
 
 // In a transaction of its own; false after `failure` and the reason have gone to the log.
 template <typename... Values>
-bool tryStatement(const ZT::DatabaseConnectionPtr& connection, const char* failure, const char* sql,
-                  const Values&... values)
-{
+bool tryStatement(const ZT::DatabaseConnectionPtr& connection, const char* transactionName,
+                  const char* failure, const char* sql, const Values&... values)
+try {
+    ZT::DatabaseTransaction transaction(transactionName, connection);
     ZT::DatabaseQuery query(connection, sql);
     query.bindValues(values...);
-    return ZT::attempt(
-        connection, [&] { query.exec(); }, failure);
+    query.exec();
+    transaction.commit();
+    return true;
+} catch (const ZT::DatabaseSQLException& error) {
+    logMessage(kLogFatal, failure, error.what());
+    return false;
 }
 
 void zeroOutServerExtractTimes(const ZT::DatabaseConnectionPtr& connection)
@@ -41,13 +47,15 @@ void zeroOutServerExtractTimes(const ZT::DatabaseConnectionPtr& connection)
 void resetSequence(const ZT::DatabaseConnectionPtr& connection)
 {
     logMessage(kLogDebug, "[%1] Resetting the Sequence for PK....", kTag);
-    tryStatement(connection, "[checkIfExtractionIsRequired] Error resetting sequence: %1",
+    tryStatement(connection, "LDAP DB: Reset sequence",
+                 "[checkIfExtractionIsRequired] Error resetting sequence: %1",
                  "SELECT admin.reset_ldap_extract_tmp_number_fountain()");
 }
 
 bool resetManualSyncFlag(const ZT::DatabaseConnectionPtr& connection, const DB_LDAPServer& server)
 {
-    if (!tryStatement(connection, "Updating LDAP manual_sync flag failed, reason: %1",
+    if (!tryStatement(connection, "Admin DB: Reset manual sync flag",
+                      "Updating LDAP manual_sync flag failed, reason: %1",
                       "UPDATE admin.ldap_server SET manual_sync = FALSE WHERE id = ?", server.id))
         return false;
     logMessage(kLogTrace, "update ldap_server manual_sync flags - done");
@@ -61,7 +69,8 @@ bool refreshServerExtractionInfo(const ZT::DatabaseConnectionPtr& connection, co
     server.last_extract_date = now;
     server.last_extraction_status = int(status);
     server.last_extraction_status_text = ldapExtractionStatusText(status);
-    if (!tryStatement(connection, "Updating LDAP extraction info failed, reason: %1",
+    if (!tryStatement(connection, "Admin DB: Refresh last LDAP extraction time",
+                      "Updating LDAP extraction info failed, reason: %1",
                       "UPDATE admin.ldap_server SET last_extract_date = ?, "
                       "last_extraction_status = ?, last_extraction_status_text = ? WHERE id = ?",
                       now.toSecsSinceEpoch(), server.last_extraction_status,
@@ -76,7 +85,8 @@ bool refreshServerExtractionInfo(const ZT::DatabaseConnectionPtr& connection, co
 void announceAuthServerExtraction(const ZT::DatabaseConnectionPtr& connection)
 {
     logMessage(kLogInfo, "[%1] Insert event for auth server extraction", kTag);
-    tryStatement(connection, "Inserting the event for auth server extraction failed, reason: %1",
+    tryStatement(connection, "LDAP DB: Insert event",
+                 "Inserting the event for auth server extraction failed, reason: %1",
                  "INSERT INTO admin.admin_trigger_event (table_name, primary_key, change_type) "
                  "VALUES ('ldap_extract', ?, 'auth_extracted') ON CONFLICT (table_name, "
                  "primary_key) DO UPDATE SET change_type = EXCLUDED.change_type",
