@@ -1,5 +1,7 @@
 #include "support/database.h"
 
+#include <QProcess>
+
 #include <gtest/gtest.h>
 
 #include <stdexcept>
@@ -131,4 +133,26 @@ TEST_F(Schema, TakesTheExtractionOverWithAllItsColumns)
         "INSERT INTO admin.ldap_extract (id, server_id, type, dn) VALUES (2, 1, 5, 'dc=a')");
     EXPECT_EQ(database.read("SELECT count(DISTINCT to_jsonb(e) - 'id') FROM admin.ldap_extract e"),
               "1");
+}
+
+// A restore looks names up in pg_catalog alone.
+TEST_F(Schema, ComesBackFromABackup)
+{
+    database.run("INSERT INTO admin.user_clone_group (id, type, name) VALUES (1, 14, 'group');"
+                 "INSERT INTO admin.user_clone_group (id, type, name, parent_id) "
+                 "VALUES (2, 13, 'client', 1);"
+                 "INSERT INTO admin.fileset (id, name) VALUES (1, 'fileset')");
+    QProcess restore;
+    restore.setProcessChannelMode(QProcess::MergedChannels);
+    restore.start("bash", {"-c", R"(
+        set -eo pipefail
+        export PGPORT=9432 PGUSER=postgres
+        dump() { pg_dump --data-only "$1" | sed '/^.\(un\)\?restrict /d'; }
+        createdb -T template0 "$1_restored"
+        trap 'dropdb "$1_restored"' EXIT
+        pg_dump "$1" | psql -qX1 -v ON_ERROR_STOP=1 "$1_restored" >/dev/null
+        diff <(dump "$1") <(dump "$1_restored"))",
+                           "-", database.name()});
+    EXPECT_TRUE(restore.waitForFinished(120'000) && restore.exitCode() == 0)
+        << restore.readAll().constData();
 }

@@ -586,7 +586,7 @@ BEGIN
     RETURN NULL;
 END $$;
 CREATE TRIGGER move_subtree AFTER UPDATE OF parent_id ON admin.user_clone_group
-    FOR EACH ROW WHEN (OLD.path IS DISTINCT FROM NEW.path)
+    FOR EACH ROW WHEN (OLD.path::text IS DISTINCT FROM NEW.path::text)
     EXECUTE FUNCTION admin.move_client_subtree();
 
 CREATE FUNCTION admin.set_fileset_path() RETURNS trigger LANGUAGE plpgsql
@@ -614,7 +614,7 @@ BEGIN
     RETURN NULL;
 END $$;
 CREATE TRIGGER move_subtree AFTER UPDATE OF parent_id ON admin.fileset_clone_group
-    FOR EACH ROW WHEN (OLD.path IS DISTINCT FROM NEW.path)
+    FOR EACH ROW WHEN (OLD.path::text IS DISTINCT FROM NEW.path::text)
     EXECUTE FUNCTION admin.move_fileset_subtree();
 
 ---------------------------------------------------------------------------------------------------
