@@ -35,8 +35,12 @@ TEST(RunSystem, TakesAFilesetToADeviceAndItsReportToTheConsole)
     EXPECT_TRUE(second.waitForFinished() && second.exitCode() == 1);
     EXPECT_TRUE(second.readAllStandardError().startsWith("The system runs already"));
 
+    const QByteArray databaseFolder =
+        readFileContents(build.filePath("sandbox/postgres/postgres.folder")).trimmed();
+    EXPECT_TRUE(QFile::exists(databaseFolder));
     system.terminate();
     EXPECT_TRUE(system.waitForFinished(60'000) && system.exitCode() == 0);
+    EXPECT_FALSE(QFile::exists(databaseFolder)) << "PostgreSQL still runs";
     if (HasFailure())
         fputs(output().constData(), stderr);
 }
