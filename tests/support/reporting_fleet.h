@@ -12,7 +12,8 @@
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
-inline const QStringList kTls{"--tls", "localhost:20017"};
+// Not "localhost", which is ::1 on some machines: the servers keep only IPv4 addresses of clients.
+inline const QStringList kTls{"--tls", "127.0.0.1:20017"};
 inline const QStringList kBus{"--nats", "localhost:20022"};
 
 inline testing::AssertionResult has(const QString& text, const char* part)
