@@ -7,23 +7,36 @@
 using namespace admin_result;
 using namespace gpb_server;
 
+namespace {
+
+// A server, and consoles of a session without rights that announce 256 MiB each.
+struct GreedySystem {
+    AdminServer server;
+    const QString key = server.openSession("nobody");
+    std::vector<std::unique_ptr<ConsoleClient>> greedy;
+
+    void announce()
+    {
+        AdminRequest request;
+        request.set_requesttype(ZTS_ADMIN_SERVER_STATUS);
+        request.set_adminkeyvalue(key.toStdString());
+        request.set_additionalbytes(256 << 20);
+        for (int i = 0; i < 4; ++i) {
+            greedy.push_back(server.connect());
+            ASSERT_TRUE(writeProtobufMessage(request, greedy.back()->socket()));
+        }
+    }
+};
+
+} // namespace
+
 TEST(GreedyConsoles, ShareOneBudgetAndCannotKeepItByTrickling)
 {
     if (!inOwnFolders(Network::Own))
         return;
-    AdminServer server;
-    const QString key = server.openSession("nobody");
-    AdminRequest request;
-    request.set_requesttype(ZTS_ADMIN_SERVER_STATUS);
-    request.set_adminkeyvalue(key.toStdString());
-    request.set_additionalbytes(256 << 20);
-    const auto honest = server.logOn(key);
-
-    std::vector<std::unique_ptr<ConsoleClient>> greedy;
-    for (int i = 0; i < 4; ++i) {
-        greedy.push_back(server.connect());
-        ASSERT_TRUE(writeProtobufMessage(request, greedy.back()->socket()));
-    }
+    GreedySystem system;
+    auto& [server, key, greedy] = system;
+    system.announce();
     const auto dropRefused = [&] {
         std::erase_if(greedy, [](const auto& console) {
             AdminAnswer answer;
@@ -36,7 +49,9 @@ TEST(GreedyConsoles, ShareOneBudgetAndCannotKeepItByTrickling)
         return greedy.size();
     };
     ASSERT_TRUE(waitFor([&] { return dropRefused() == 2; }));
-    EXPECT_EQ(resultOf(honest->ask(ZTS_ADMIN_SERVER_STATUS, {}, QByteArray(64 << 10, 'x'))), kDone);
+    EXPECT_EQ(
+        resultOf(server.logOn(key)->ask(ZTS_ADMIN_SERVER_STATUS, {}, QByteArray(64 << 10, 'x'))),
+        kDone);
 
     EXPECT_TRUE(waitFor(
         [&] {
@@ -57,21 +72,12 @@ TEST(GreedyConsoles, TakeNoMoreMemoryThanTheBudget)
 {
     if (!inOwnFolders(Network::Own))
         return;
-    AdminServer server;
-    const QString key = server.openSession("nobody");
-    AdminRequest request;
-    request.set_requesttype(ZTS_ADMIN_SERVER_STATUS);
-    request.set_adminkeyvalue(key.toStdString());
-    request.set_additionalbytes(256 << 20);
-    const auto honest = server.logOn(key);
+    GreedySystem system;
+    auto& [server, key, greedy] = system;
     const qint64 before = peakMemoryMiB(server.process);
     const QByteArray piece(1 << 20, 'x');
     for (int round = 1; round <= 2; ++round) {
-        std::vector<std::unique_ptr<ConsoleClient>> greedy;
-        for (int i = 0; i < 4; ++i) {
-            greedy.push_back(server.connect());
-            ASSERT_TRUE(writeProtobufMessage(request, greedy.back()->socket()));
-        }
+        system.announce();
         const auto rejected = [&](int count) {
             return waitFor([&] { return server.process.log().count("request rejected") == count; });
         };
@@ -86,14 +92,14 @@ TEST(GreedyConsoles, TakeNoMoreMemoryThanTheBudget)
                 }
             }
         }
-        EXPECT_EQ(resultOf(honest->ask(ZTS_ADMIN_SERVER_STATUS)), kDone);
+        EXPECT_EQ(resultOf(server.logOn(key)->ask(ZTS_ADMIN_SERVER_STATUS)), kDone);
         EXPECT_LT(peakMemoryMiB(server.process) - before, 512 + 64) << round;
         greedy.clear();
         ASSERT_TRUE(rejected(4 * round));
         // Their shares come back when their threads have let go.
         ASSERT_TRUE(waitFor([&] {
             return RestClient::sendGet(QNetworkRequest(QUrl("http://127.0.0.1:21102/metrics")))
-                .body.contains("tcp_active_connections{namespace=\"zephtor_admin\"} 1");
+                .body.contains("tcp_active_connections{namespace=\"zephtor_admin\"} 0");
         }));
     }
 }
