@@ -128,9 +128,8 @@ void AdminRequestData::performRequestProcessingOnThread()
     const Budget::Share room = additionalBytesKept.take(additionalBytesToKeep(*this));
     if (!room || (!kind.isUpload() && !readAdditionalBytes())) {
         static LogThrottle throttle;
-        throttle.log(kLogFatal, "%1",
-                     "request error; the additional data for the request either could "
-                     "not be allocated or read - request rejected");
+        throttle.log(kLogFatal, "request error; the additional data for the request either could "
+                                "not be allocated or read - request rejected");
         return refuse(kIllegalRequest);
     }
     handle(kind, AuditFileWriter::instance());
@@ -199,7 +198,7 @@ void AdminRequestData::answer()
                          "dbFileManager:dbSendFileForkReply could not write full answer packet: %1",
                          m_socket->errorString());
         else
-            throttle.log(kLogFatal, "%1",
+            throttle.log(kLogFatal,
                          "writing answer packet - failed to write to the socket when replying.");
         return closeConnection();
     }

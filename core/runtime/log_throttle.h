@@ -19,6 +19,8 @@ public:
         const int leftOut = admit();
         if (leftOut <= 0)
             logMessage(leftOut == 0 ? level : kLogDebug, pattern, values...);
+        else if constexpr (sizeof...(Values) == 0)
+            logMessage(level, "%1 (%2 more since the last report)", pattern, leftOut);
         else
             logMessage(level, "%1 (%2 more since the last report)", fillText(pattern, values...),
                        leftOut);

@@ -401,9 +401,11 @@ QString describeSocket(const QAbstractSocket& socket)
 
 void startServerEncryption(QSslSocket& socket, const ServerIdentity& identity)
 {
-    if (identity.isEmpty())
-        logMessage(kLogFatal, "The SSL server certificate chain is empty or invalid. Please check "
-                              "your configuration.");
+    if (identity.isEmpty()) {
+        static LogThrottle throttle;
+        throttle.log(kLogFatal, "The SSL server certificate chain is empty or invalid. Please "
+                                "check your configuration.");
+    }
     // Left to itself, Qt's server side asks every peer for a certificate.
     if (socket.peerVerifyMode() == QSslSocket::AutoVerifyPeer)
         socket.setPeerVerifyMode(QSslSocket::VerifyNone);

@@ -15,7 +15,7 @@ bool answer(const BoosterRequest& request, RequestChannel& channel, const QByteA
     BoosterReply reply(request);
     reply.setSize(quint64(payload.size()));
     if (!channel.write(reply)) {
-        logMessage(kLogFatal, "error while trying to write reply. Client connection closed.");
+        throttle.log(kLogFatal, "error while trying to write reply. Client connection closed.");
         return false;
     }
     return channel.write(payload);
@@ -54,7 +54,7 @@ bool ZTServerHandleManifestRequestV2(const Manifests& manifests, const Manifests
     }
     QBuffer frame;
     if (!frame.open(QIODevice::WriteOnly) || !writeProtobufMessageNoWait(manifest, frame)) {
-        logMessage(kLogFatal, "error while trying to convert manifest.");
+        throttle.log(kLogFatal, "error while trying to convert manifest.");
         return false;
     }
     return answer(request, channel, frame.data());
