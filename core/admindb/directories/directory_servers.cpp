@@ -143,8 +143,12 @@ void DB_LDAPServer::updateToDB(const ZT::DatabaseConnectionPtr& connection)
                      isNew ? last_extract_date.toSecsSinceEpoch() : id);
     ZT::logFailure([&] { query.exec(); },
                    "DB_LDAPServer::updateToDB() failed to insert ldap_server record, reason = %1");
-    if (isNew)
+    if (isNew) {
         id = qint64(query.nextULongLong());
+    } else if (query.numRowsAffected() == 0) {
+        id = 0;
+        updateToDB(connection);
+    }
 }
 
 bool DB_LDAPServer::renewPasswords(const ZT::DatabaseConnectionPtr& connection,

@@ -42,9 +42,9 @@ struct DB_LDAPServer {
     static DB_LDAPServer getOne(const ZT::DatabaseConnectionPtr& connection, qint64 id);
 
     static DB_LDAPServer fromMessage(const gpb_server::LDAPServer& message);
-    // Adds a server whose id is below 1, and gives it its id. Of another one the time and the
-    // status of the last extraction stay, and so does an unreadable password that is saved empty:
-    // its key may come back. Throws as DB_NameValuePair::setValue does.
+    // Adds a server whose id is below 1 or names none any more, and gives it its id. Of another one
+    // the time and the status of the last extraction stay, and so does an unreadable password that
+    // is saved empty: its key may come back. Throws as DB_NameValuePair::setValue does.
     void updateToDB(const ZT::DatabaseConnectionPtr& connection);
 
     // For the passwords what DB_NameValuePair::upgradeEncryptedRows is for the named values.

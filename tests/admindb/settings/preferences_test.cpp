@@ -1,5 +1,6 @@
 #include "admindb/settings/preferences.h"
 
+#include "admindb/directories/directory_servers.h"
 #include "admindb/settings/app_token.h"
 #include "admindb/settings/name_value_pair.h"
 #include "runtime/db/query.h"
@@ -152,6 +153,20 @@ TEST_F(Preferences, ReadWhatOtherVersionsWrote)
     EXPECT_FALSE(preferences.has_auto_conflict_resolution_type());
     ASSERT_EQ(preferences.imagingsettings().items_size(), 1);
     EXPECT_EQ(preferences.imagingsettings().items(0).host(), "imaging.example");
+}
+
+TEST_F(Preferences, BringBackADirectoryServerThatWasRemovedMeanwhile)
+{
+    if (!inOwnFolders())
+        return;
+    DB_LDAPServer server;
+    server.host = "dc1";
+    server.updateToDB(connection());
+    const qint64 formerId = server.id;
+    dbLdapServersDeleteOthers(connection(), {});
+    server.updateToDB(connection());
+    EXPECT_NE(server.id, formerId);
+    EXPECT_EQ(DB_LDAPServer::getOne(connection(), server.id).host, "dc1");
 }
 
 TEST_F(Preferences, AreStoredAlsoWhenTheWebApplicationsTableIsMissing)
