@@ -12,12 +12,6 @@
 
 namespace {
 
-void follow(msg::nats::MessagingController& controller, const char* subject, UserCache& names)
-{
-    msg::nats::subscribe(controller, {{}, {}, subject}, &names,
-                         [&names](const msg::Message& notice) { names.onUserNameChanged(notice); });
-}
-
 int storedRefreshPeriod()
 {
     const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
@@ -50,8 +44,8 @@ bool isSmartGroupRebuildPending()
 void startSmartGroups(msg::nats::MessagingController& controller)
 {
     SmartFilterRebuild& rebuild = smartFilterRebuild();
-    follow(controller, nats_subjects::kMdmAuthUsernameChanged, AuthUsernamesCache::instance());
-    follow(controller, nats_subjects::kMdmLdapUserChanged, LDAPUsersCache::instance());
+    AuthUsernamesCache::instance().follow(controller, nats_subjects::kMdmAuthUsernameChanged);
+    LDAPUsersCache::instance().follow(controller, nats_subjects::kMdmLdapUserChanged);
     msg::nats::subscribe(controller, {{}, {}, nats_subjects::kServerServerFilterDataChanged},
                          &AdminTimer::instance(),
                          [&rebuild](const msg::Message&) { rebuild.markFilterDataChanged(); });

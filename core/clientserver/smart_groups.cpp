@@ -51,10 +51,8 @@ SmartGroupService::SmartGroupService(ZTServerApplication& application)
           .filterDataChanged = [&application] { application.publishServerFilterDataChanged(); }}))
 {
     applyPreferences(*gPrefs());
-    UserCache& names = AuthUsernamesCache::instance();
-    msg::nats::subscribe(*application.messagingController(),
-                         {{}, {}, nats_subjects::kMdmAuthUsernameChanged}, this,
-                         [&names](const msg::Message& notice) { names.onUserNameChanged(notice); });
+    AuthUsernamesCache::instance().follow(*application.messagingController(),
+                                          nats_subjects::kMdmAuthUsernameChanged);
     ServerDBCache::instance().addStep(*this);
 }
 

@@ -1,6 +1,6 @@
 #include "admindb/clients/user_names.h"
 
-#include "messaging/message.h"
+#include "messaging/messaging_controller.h"
 #include "rest/inventory_client.h"
 #include "runtime/singleton.h"
 
@@ -33,9 +33,18 @@ void UserCache::setNames(QHash<QString, QString> names)
     {
         const std::lock_guard lock(m_mutex);
         m_entries.swap(names);
+        if (m_isLoaded && m_entries != names)
+            m_changed = true;
     }
     if (!m_isLoaded.exchange(true))
         emit firstLoaded();
+}
+
+void UserCache::follow(msg::nats::MessagingController& controller, const char* subject)
+{
+    msg::nats::subscribe(controller, {{}, {}, subject}, this,
+                         [this](const msg::Message& notice) { onUserNameChanged(notice); });
+    connect(&controller, &msg::nats::MessagingController::connected, this, &UserCache::refresh);
 }
 
 void UserCache::onUserNameChanged(const msg::Message& notice)
@@ -45,6 +54,7 @@ void UserCache::onUserNameChanged(const msg::Message& notice)
     if (device.isEmpty() || members.isEmpty())
         return;
     const QString name = members.constBegin().value().toString();
+    m_noticed.insert(device, name);
     const std::lock_guard lock(m_mutex);
     m_entries.insert(device, name);
     m_changed = true;
@@ -53,9 +63,11 @@ void UserCache::onUserNameChanged(const msg::Message& notice)
 void UserCache::refresh()
 {
     const InventoryClient& inventory = InventoryClient::instance();
-    if (inventory.isOnline())
-        inventory.postJsonWithCallback(QLatin1String(m_path), this, &UserCache::onReply,
-                                       QVariantList());
+    if (!inventory.isOnline())
+        return;
+    m_noticed.clear();
+    inventory.postJsonWithCallback(QLatin1String(m_path), this, &UserCache::onReply,
+                                   QVariantList());
 }
 
 void UserCache::onReply(const NetworkReply& reply)
@@ -68,6 +80,7 @@ void UserCache::onReply(const NetworkReply& reply)
     names.reserve(map.size());
     for (auto entry = map.begin(); entry != map.end(); ++entry)
         names.insert(entry.key(), entry.value().toString());
+    names.insert(m_noticed);
     setNames(std::move(names));
 }
 

@@ -2,7 +2,7 @@
 // of a desktop client or the UDID of a mobile device.
 //
 // Any thread may call. Each cache loads all names when it is made, and again whenever the service
-// comes online; between these, notices of the message bus change single ones.
+// comes online or the message bus is connected anew; between these, notices change single ones.
 #pragma once
 
 #include <QHash>
@@ -15,7 +15,10 @@ struct NetworkReply;
 
 namespace msg {
 struct Message;
+namespace nats {
+class MessagingController;
 }
+} // namespace msg
 
 class UserCache : public QObject {
     Q_OBJECT
@@ -28,9 +31,12 @@ public:
     bool isLoaded() const { return m_isLoaded; }
 
     void setNames(QHash<QString, QString> names);
-    // The payload is an object with "udid" and one more member, the name.
+    // Takes the notices of this subject, and asks for all names again after each new connection.
+    void follow(msg::nats::MessagingController& controller, const char* subject);
+    // On the cache's own thread. The payload is an object with "udid" and one more member, the
+    // name.
     void onUserNameChanged(const msg::Message& notice);
-    // Whether a notice has come since the last call.
+    // Whether a name has changed since the last call.
     bool takeChanged() { return m_changed.exchange(false); }
 
 signals:
@@ -48,6 +54,7 @@ private:
     QTimer m_retry{this};
     mutable std::mutex m_mutex;
     QHash<QString, QString> m_entries;
+    QHash<QString, QString> m_noticed; // since the last question: the answer may be older
     std::atomic<bool> m_isLoaded{false};
     std::atomic<bool> m_changed{false};
 };

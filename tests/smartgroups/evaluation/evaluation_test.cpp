@@ -552,6 +552,14 @@ TEST_F(Evaluation, UserNamesComeFromTheInventoryServiceAndFromNotices)
     names.findChild<QTimer*>()->start(0);
     ASSERT_TRUE(waitFor([&] { return names.lookup("m3") == "Cy"; }));
     EXPECT_EQ(names.lookup("m1"), "");
+    EXPECT_TRUE(names.takeChanged());
+
+    // What a notice says is newer than an answer that is still under way.
+    companion.change(request, {{"json", QJsonObject{{"m3", "Cy"}, {"m4", "Di"}}}, {"delay", 0.3}});
+    emit InventoryClient::instance().statusChanged(true);
+    names.onUserNameChanged(notice(R"({"udid": "m3", "name": "Eve"})"));
+    ASSERT_TRUE(waitFor([&] { return names.lookup("m4") == "Di"; }));
+    EXPECT_EQ(names.lookup("m3"), "Eve");
 }
 
 TEST_F(Evaluation, TheInventoryIsAskedOnceAMinuteAtMost)
