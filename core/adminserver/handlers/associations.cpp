@@ -1,6 +1,7 @@
 #include "adminserver/handlers/associations.h"
 
 #include "admindb/associations/association_changes.h"
+#include "adminserver/handlers/toolkit.h"
 #include "proto/list_writer.h"
 #include "runtime/log.h"
 #include "runtime/names/object_types.h"
@@ -11,15 +12,6 @@ using gpb_server::Association;
 using gpb_server::Associations;
 
 namespace {
-
-template <typename Message>
-Message requestMessage(const ZT::AdminRequestData& request)
-{
-    Message message;
-    if (!request.parseRequestMessage(message))
-        throw ZT::RequestFailure(kInvalidParameter);
-    return message;
-}
 
 bool mayExpose(const ZT::AdminRequestData& request)
 {
@@ -91,7 +83,7 @@ private:
 void batchCreateAssociations(ZT::AdminRequestData& request,
                              const ZT::DatabaseConnectionPtr& connection)
 {
-    auto wanted = requestMessage<Associations>(request);
+    auto wanted = requiredPayload<Associations>(request);
     const AssociationCreation how{.isImagingMode = request.code() ==
                                                    gpb_server::ZTS_IMAGING_ASSOCIATION_BATCH_CREATE,
                                   .isDryRun = request.request.datafield2() == 1};
@@ -128,7 +120,7 @@ void batchCreateAssociations(ZT::AdminRequestData& request,
 void batchEditAssociations(ZT::AdminRequestData& request,
                            const ZT::DatabaseConnectionPtr& connection)
 {
-    auto wanted = requestMessage<Associations>(request);
+    auto wanted = requiredPayload<Associations>(request);
     const bool isExposureAllowed = mayExpose(request);
     std::vector<ObjectKey> keys;
     std::unordered_map<quint32, bool> askedExposure;
@@ -154,7 +146,7 @@ void batchEditAssociations(ZT::AdminRequestData& request,
 void batchDeleteAssociations(ZT::AdminRequestData& request,
                              const ZT::DatabaseConnectionPtr& connection)
 {
-    const auto wanted = requestMessage<gpb_server::DeleteItemResponse>(request);
+    const auto wanted = requiredPayload<gpb_server::DeleteItemResponse>(request);
     std::vector<ObjectKey> keys;
     for (const gpb_server::DeleteItem& item : wanted.items()) {
         if (item.type() == ItemType::Association)
@@ -172,7 +164,7 @@ void batchDeleteAssociations(ZT::AdminRequestData& request,
 void updateSubAssociations(ZT::AdminRequestData& request,
                            const ZT::DatabaseConnectionPtr& connection)
 {
-    auto image = requestMessage<Association>(request);
+    auto image = requiredPayload<Association>(request);
     request.requireLevel(connection, {{KeyType::Association, image.id()}},
                          AdminPermissionLevel::Change);
     // A driver that the image has already may stay, also one that is hidden.

@@ -19,28 +19,16 @@ using gpb_server::FilesetStatusData;
 
 namespace {
 
-struct MobilePayload {
-    quint32 subType;
-    FilesetInfo::Type type;
-    quint32 (*appKey)(const DB_FilesetRevision&) = nullptr; // in the web application
-};
+using AppKey = quint32 (*)(const DB_FilesetRevision&);
 
-constexpr MobilePayload kMobilePayloads[] = {
-    {ItemType::ProfileFileset, FilesetInfo::PROFILE},
-    {ItemType::ITunesFileset, FilesetInfo::ITUNES_APP,
+// The numbers of apps and media in the web application.
+constexpr std::pair<FilesetInfo::Type, AppKey> kAppKeys[] = {
+    {FilesetInfo::ITUNES_APP,
      [](const DB_FilesetRevision& r) {
          return fileset_properties::iosApplicationId(r.properties);
      }},
-    {ItemType::IosEnterpriseFileset, FilesetInfo::ENTERPRISE_APP,
-     [](const DB_FilesetRevision& r) { return r.iosEnterpriseAppId; }},
-    {ItemType::IosHostedMediaFileset, FilesetInfo::HOSTED_MEDIA,
-     [](const DB_FilesetRevision& r) { return r.iosHostedMediaId; }},
-    {ItemType::IosUpdateFileset, FilesetInfo::OS_UPDATE},
-    {ItemType::MacOsMdmUpdateFileset, FilesetInfo::OS_UPDATE},
-    {ItemType::EmmPolicyFragmentFileset, FilesetInfo::POLICY_FRAGMENT},
-    {ItemType::PlayStoreFileset, FilesetInfo::PLAY_STORE_APP},
-    {ItemType::DdmConfigFileset, FilesetInfo::DDM_CONFIGURATION},
-    {ItemType::DdmAssetFileset, FilesetInfo::DDM_ASSET},
+    {FilesetInfo::ENTERPRISE_APP, [](const DB_FilesetRevision& r) { return r.iosEnterpriseAppId; }},
+    {FilesetInfo::HOSTED_MEDIA, [](const DB_FilesetRevision& r) { return r.iosHostedMediaId; }},
 };
 
 struct MasterImage {
@@ -56,28 +44,30 @@ constexpr MasterImage kMasterImages[] = {
      "Client %1 has Master Cloud Image associated, assoc: %2"},
 };
 
+// `info` has the revision's type, if that is one for mobile devices.
 void fillFilesetInfo(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
                      FilesetInfo& info)
 {
     info.set_fileset_id(revisionId);
-    DB_Fileset fileset;
-    if (dbFilesetsGetItem(connection, dbFilesetGetFilesetIdByRevisionId(connection, revisionId),
-                          fileset, true) != 0)
+    if (!info.has_fs_type())
         return;
-    const DB_FilesetRevision* revision = fileset.revision(revisionId);
-    const auto* payload =
-        std::ranges::find(kMobilePayloads, fileset.subType, &MobilePayload::subType);
-    if (!revision || payload == std::end(kMobilePayloads))
-        return;
-    if (payload->type == FilesetInfo::PROFILE) {
+    if (info.fs_type() == FilesetInfo::PROFILE) {
         MobileProfile profile;
-        if (!dbFilesetRevisionsGetMobileProfileIDAndData(connection, revisionId, profile))
-            return;
-        info.set_profile_id(profile.identifier.toStdString());
+        if (dbFilesetRevisionsGetMobileProfileIDAndData(connection, revisionId, profile))
+            info.set_profile_id(profile.identifier.toStdString());
+        else
+            info.clear_fs_type();
+        return;
     }
-    info.set_fs_type(payload->type);
-    if (payload->appKey)
-        info.set_app_pk(payload->appKey(*revision));
+    const auto appKey =
+        std::ranges::find(kAppKeys, info.fs_type(), &std::pair<FilesetInfo::Type, AppKey>::first);
+    if (appKey == std::end(kAppKeys))
+        return;
+    DB_Fileset fileset;
+    dbFilesetsGetItem(connection, dbFilesetGetFilesetIdByRevisionId(connection, revisionId),
+                      fileset, true);
+    if (const DB_FilesetRevision* revision = fileset.revision(revisionId))
+        info.set_app_pk(appKey->second(*revision));
 }
 
 // What the client has reported, and the images that it is to become the master of.
@@ -134,9 +124,10 @@ void getUserStats(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr
 
     if (request.code() == gpb_server::ZTS_SERVER_GET_USER_STATS) {
         for (auto& [revision, status] : filesetStatuses(connection, client)) {
-            status.clear_fileset_info(); // consoles get it for mobile devices only, and whole
             if (isMobile)
                 fillFilesetInfo(connection, revision, *status.mutable_fileset_info());
+            else
+                status.clear_fileset_info();
             *answer.add_filesetdata() = std::move(status);
         }
     }

@@ -3,6 +3,7 @@
 #include "admindb/clients/console_items.h"
 #include "admindb/clients/item_changes.h"
 #include "admindb/clients/items.h"
+#include "adminserver/handlers/toolkit.h"
 #include "runtime/log.h"
 
 #include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
@@ -35,15 +36,14 @@ Value storedValueOf(const ZT::AdminRequestData& request, Value (*fromStored)(int
 // The items that a request wants to change, once it is allowed to.
 struct NamedItems {
     NamedItems(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
+        : list(requiredPayload<gpb_server::UserClientGroupCloneDataList>(request))
     {
-        if (!request.parseRequestMessage(list))
-            throw ZT::RequestFailure(kInvalidParameter);
         for (const Entry& entry : list.userdata())
             ids.push_back(entry.id());
         requireChangeLevel(request, connection, ids);
     }
 
-    gpb_server::UserClientGroupCloneDataList list;
+    const gpb_server::UserClientGroupCloneDataList list;
     std::vector<ucgid_t> ids;
 };
 

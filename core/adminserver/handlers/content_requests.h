@@ -1,7 +1,7 @@
 // What the handlers of filesets, folders, files and forks share.
 #pragma once
 
-#include "adminserver/admin_request.h"
+#include "adminserver/handlers/toolkit.h"
 #include "filesets/store/work_copies.h"
 #include "runtime/ids.h"
 
@@ -25,17 +25,6 @@ inline ObjectKey revisionKey(quint32 id)
 // the connection is lost: if that was during the commit, their rows may exist.
 WorkCopies& workCopiesOf(ZT::AdminRequestData& request,
                          const ZT::DatabaseConnectionPtr& connection);
-
-// The request's additional data; refuses the request with `result` when it is no such message.
-template <typename Message>
-Message requiredPayload(const ZT::AdminRequestData& request,
-                        int result = admin_result::kInvalidParameter)
-{
-    Message message;
-    if (!request.parseRequestMessage(message))
-        throw ZT::RequestFailure(result);
-    return message;
-}
 
 // Refuses the request (-105) when there is no such folder: nobody would find what is put there.
 void requireTargetFolder(const ZT::DatabaseConnectionPtr& connection, quint32 folderId);

@@ -2,8 +2,6 @@
 
 #include "runtime/text/text_forms.h"
 
-#include "zephtor/zt_gpb/ZTServerMessages.pb.h"
-
 gpb_server::Preferences takeAutoAddSettings(gpb_server::Preferences target,
                                             const gpb_server::Preferences& source)
 {

@@ -1,11 +1,18 @@
 // Small things that several handlers need.
 #pragma once
 
-#include <QString>
+#include "adminserver/admin_request.h"
 
-namespace gpb_server {
-class Preferences;
-} // namespace gpb_server
+// The request's additional data; refuses the request with `result` when it is no such message.
+template <typename Message>
+Message requiredPayload(const ZT::AdminRequestData& request,
+                        int result = admin_result::kInvalidParameter)
+{
+    Message message;
+    if (!request.parseRequestMessage(message))
+        throw ZT::RequestFailure(result);
+    return message;
+}
 
 // `target` with the settings of `source` on how new devices are enrolled: the two groups that they
 // join, and what becomes of conflicts.
