@@ -1,6 +1,7 @@
 #include "admindb/access/permissions.h"
 
 #include "runtime/db/query.h"
+#include "runtime/text/text_forms.h"
 
 #include <limits>
 
@@ -34,14 +35,6 @@ const char* treeOf(quint32 keyType)
 constexpr char kInSubtree[] = "path ~ CONCAT('*.', :item::bigint, '.*')::lquery";
 constexpr char kOfAdmins[] =
     "(cardinality(:admins::bigint[]) = 0 OR admin_id = ANY(:admins::bigint[]))";
-
-QString listed(const AdminIds& admins)
-{
-    QStringList numbers;
-    for (const quint32 id : admins)
-        numbers.append(QString::number(id));
-    return numbers.join(QLatin1String(", "));
-}
 
 // One level of one administrator, on an item or from there down.
 struct LevelChange {
@@ -202,7 +195,7 @@ LevelsById dbObjectsGetAdminItemPermissions(const ZT::DatabaseConnectionPtr& con
             return readLevels(query);
         },
         "%1: unable to select %2 where adminID = %3, %4 = %5, reason = %6", __func__, table.name,
-        listed(admins), table.column, permissionToString({keyType, ids.front()}));
+        joinNumbers(admins, ", "), table.column, permissionToString({keyType, ids.front()}));
 }
 
 LevelsById dbObjectsGetPermissionsMapForAdmins(const ZT::DatabaseConnectionPtr& connection,
@@ -221,7 +214,7 @@ LevelsById dbObjectsGetPermissionsMapForAdmins(const ZT::DatabaseConnectionPtr& 
             return readLevels(query);
         },
         "[%1]: unable to select all Admin Permissions where adminID = %2 reason = %3", __func__,
-        listed(admins));
+        joinNumbers(admins, ", "));
 }
 
 std::optional<int> dbHighestAdminLevel(const ZT::DatabaseConnectionPtr& connection,

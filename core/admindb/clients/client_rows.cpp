@@ -184,19 +184,22 @@ int dbGetUserDesktopCount(const ZT::DatabaseConnectionPtr& connection,
 {
     if (ids.empty())
         return 0;
-    return ZT::logFailure(
-        [&] {
-            ZT::DatabaseQuery query(connection,
-                                    "SELECT platform, count(*) FROM admin.user "
-                                    "WHERE ucg_id = ANY(?::bigint[]) GROUP BY platform");
-            query.addBindValue(ZT::idArray(ids));
-            int count = 0;
-            while (query.next())
-                if (isDesktopPlatform(platformOf(query.valueString(0))))
-                    count += query.valueInt(1);
-            return count;
-        },
-        "Unable to collect tally of desktops from database.  Stated error: %1");
+    try {
+        ZT::DatabaseQuery query(connection, "SELECT platform, count(*) FROM admin.user "
+                                            "WHERE ucg_id = ANY(?::bigint[]) GROUP BY platform");
+        query.addBindValue(ZT::idArray(ids));
+        int count = 0;
+        while (query.next())
+            if (isDesktopPlatform(platformOf(query.valueString(0))))
+                count += query.valueInt(1);
+        return count;
+    } catch (const ZT::DatabaseSQLException& exception) {
+        logMessage(kLogDebug, "[%1] Database exception: %2", __func__, exception.what());
+        logMessage(kLogFatal,
+                   "Unable to collect tally of desktops from database.  Stated error: %1",
+                   exception.what());
+        throw;
+    }
 }
 
 QStringList dbUsersIdentifierReport(const ZT::DatabaseConnectionPtr& connection)

@@ -3,6 +3,7 @@
 #include "admindb/clients/mobile_devices.h"
 #include "proto/list_writer.h"
 #include "runtime/db/row_stream.h"
+#include "runtime/text/text_forms.h"
 
 #include <QHostAddress>
 
@@ -93,7 +94,7 @@ std::unordered_set<ucgid_t> bulkDBUsersTableGetUserStatus(
             }
         },
         "[%1]: unable to collect user status information.  Reason = %3\n  ucg ids: %2", __func__,
-        ids);
+        joinNumbers(std::views::keys(records), ", "));
     return found;
 }
 
@@ -135,7 +136,8 @@ void bulkDBUserClientGroupData(
                     statuses[item.id()] = item.mutable_status_data();
             }
         },
-        "[%1] Unable to collect UserClientGroupData; reason = %3\n  ucgids: %2", __func__, ids);
+        "[%1] Unable to collect UserClientGroupData; reason = %3\n  ucgids: %2", __func__,
+        joinNumbers(std::views::keys(records), ", "));
     if (statuses.empty())
         return;
     const std::unordered_set<ucgid_t> found = bulkDBUsersTableGetUserStatus(connection, statuses);

@@ -2,6 +2,7 @@
 
 #include "admindb/result_codes.h"
 #include "runtime/db/query.h"
+#include "runtime/text/text_forms.h"
 
 #include <QRegularExpression>
 
@@ -204,5 +205,6 @@ dbUserClientsGroupsData(const ZT::DatabaseConnectionPtr& connection,
             }
             return items;
         },
-        "%1: error getting UserClientGroupData for ucgID = %2, reason = %3", __func__, idList);
+        "%1: error getting UserClientGroupData for ucgID = %2, reason = %3", __func__,
+        joinNumbers(ids, ", "));
 }

@@ -83,11 +83,16 @@ void insertIdentitiesForUcgID(const ZT::DatabaseConnectionPtr& connection, ucgid
 }
 
 void updateIdentitiesForUcgID(const ZT::DatabaseConnectionPtr& connection, ucgid_t client,
-                              const List& identities)
+                              const List& identities, const List& stored)
 {
     for (const DB_UserIdentityRecord& identity : identities) {
         const QString refusal = tryToWrite(connection, {{client, {identity}}});
-        if (!refusal.isEmpty())
+        if (refusal.isEmpty())
+            continue;
+        if (std::ranges::count(stored, identity.short_name, &DB_UserIdentityRecord::short_name))
+            logMessage(kLogFatal, "[%1]: unable to update identity record for ucgID %2, reason: %3",
+                       __func__, client, refusal);
+        else
             logMessage(kLogInfo, "Could not create identity record for ucgID %1, reason: %2",
                        client, refusal);
     }
@@ -126,6 +131,6 @@ void DB_UserIdentity::storeIdentities(const ZT::DatabaseConnectionPtr& connectio
         if (stored[client].empty())
             insertIdentitiesForUcgID(connection, client, identities);
         else
-            updateIdentitiesForUcgID(connection, client, identities);
+            updateIdentitiesForUcgID(connection, client, identities, stored[client]);
     }
 }

@@ -22,6 +22,10 @@ constexpr QLatin1StringView kUpgradeErrorThreshold("preferences/client_upgrade_e
 
 constexpr int kDefaultBoosterUpgradeDeadline = 7;
 
+// Of reading as well.
+constexpr char kConfigurationFailure[] =
+    "DB_Preferences::setConfiguration() %1 failed, reason = %2";
+
 // The named values that make up the preferences, read at once.
 class StoredValues {
 public:
@@ -87,8 +91,8 @@ gpb_server::DjangoServerDataList imagingServers(const QByteArray& value)
     return servers;
 }
 
-void readWebApplicationKeys(const ZT::DatabaseConnectionPtr& connection,
-                            gpb_server::Preferences& preferences)
+void getAutoEnrollmentAndResolutionSettings(const ZT::DatabaseConnectionPtr& connection,
+                                            gpb_server::Preferences& preferences)
 {
     gpb_server::Preferences found;
     const bool read = ZT::attempt(
@@ -165,6 +169,27 @@ void fillSecrets(const ZT::DatabaseConnectionPtr& connection, bool withSecret,
     }
 }
 
+// This table is the web application's, and nothing else that is saved depends on it.
+void setAdminAutoConflictResolutionType(const ZT::DatabaseConnectionPtr& connection, int type)
+{
+    (void)ZT::attempt(
+        connection,
+        [&] {
+            const QString key = kAutoConflictResolutionType;
+            ZT::DatabaseQuery update(connection,
+                                     "UPDATE public.ios_preferences SET value = ? WHERE key = ?");
+            update.bindValues(type, key);
+            update.exec();
+            if (update.numRowsAffected() > 0)
+                return;
+            ZT::DatabaseQuery insert(
+                connection, "INSERT INTO public.ios_preferences (value, key) VALUES (?, ?)");
+            insert.bindValues(type, key);
+            insert.exec();
+        },
+        "%1 failed to set preference for auto_conflict_resolution_type_key: %2", __func__);
+}
+
 QByteArray boolText(bool value)
 {
     return value ? "true" : "false";
@@ -183,7 +208,7 @@ gpb_server::Preferences getPreferences(const ZT::DatabaseConnectionPtr& connecti
                             "ldap_auth_server, extract_from_ldap_auth "
                             "FROM admin.preferences WHERE id = 1");
             if (row.next()) {
-                readWebApplicationKeys(connection, preferences);
+                getAutoEnrollmentAndResolutionSettings(connection, preferences);
                 if (const int limit = row.valueInt(0))
                     preferences.set_bandwidthlimit(limit);
                 if (!row.isNull(1))
@@ -237,25 +262,8 @@ void updateToDB(const ZT::DatabaseConnectionPtr& connection,
                              int(preferences.extract_from_ldap_auth()));
             query.exec();
 
-            // This table is the web application's, and the rest doesn't depend on it.
-            (void)ZT::attempt(
-                connection,
-                [&] {
-                    const QString key = kAutoConflictResolutionType;
-                    const int type = preferences.auto_conflict_resolution_type();
-                    ZT::DatabaseQuery update(
-                        connection, "UPDATE public.ios_preferences SET value = ? WHERE key = ?");
-                    update.bindValues(type, key);
-                    update.exec();
-                    if (update.numRowsAffected() > 0)
-                        return;
-                    ZT::DatabaseQuery insert(
-                        connection,
-                        "INSERT INTO public.ios_preferences (value, key) VALUES (?, ?)");
-                    insert.bindValues(type, key);
-                    insert.exec();
-                },
-                "%1 failed to set preference for auto_conflict_resolution_type_key: %2", __func__);
+            setAdminAutoConflictResolutionType(connection,
+                                               preferences.auto_conflict_resolution_type());
 
             const auto store = [&](QLatin1StringView name, const auto& value) {
                 setConfiguration(connection, name, value);
@@ -281,15 +289,22 @@ void updateToDB(const ZT::DatabaseConnectionPtr& connection,
 gpb_server::MdmServerConfiguration getMdmConfiguration(const ZT::DatabaseConnectionPtr& connection)
 {
     gpb_server::MdmServerConfiguration configuration;
-    getConfiguration(connection, kMdmServerConfiguration, configuration);
+    ZT::logFailure(
+        [&] { getConfiguration(connection, kMdmServerConfiguration, configuration); },
+        "DB_Preferences::getMdmConfiguration() failed to get mdm configuration, reason = %1");
     return configuration;
 }
 
 bool getDefaultDeviceState(const ZT::DatabaseConnectionPtr& connection,
                            gpb_server::DeviceState& state)
 {
+    DB_NameValuePair pair;
+    if (!ZT::logFailure([&] { return pair.getFromDB(connection, kDefaultDeviceState); },
+                        "%1 failed to get configuration for %2, reason = %3", __PRETTY_FUNCTION__,
+                        kDefaultDeviceState))
+        return false;
     bool isNumber = false;
-    const int stored = getConfiguration(connection, kDefaultDeviceState).toInt(&isNumber);
+    const int stored = pair.value.toInt(&isNumber);
     if (!isNumber || !gpb_server::DeviceState_IsValid(stored))
         return false;
     state = gpb_server::DeviceState(stored);
@@ -299,7 +314,11 @@ bool getDefaultDeviceState(const ZT::DatabaseConnectionPtr& connection,
 void setDefaultDeviceState(const ZT::DatabaseConnectionPtr& connection,
                            gpb_server::DeviceState state)
 {
-    setConfiguration(connection, kDefaultDeviceState, QByteArray::number(state));
+    DB_NameValuePair pair(kDefaultDeviceState);
+    pair.setValue(QByteArray::number(state));
+    ZT::logFailure([&] { pair.upsert(connection); },
+                   "%1 failed to set configuration for %2, reason = %3", __PRETTY_FUNCTION__,
+                   kDefaultDeviceState);
 }
 
 void getConfiguration(const ZT::DatabaseConnectionPtr& connection, const QString& name,
@@ -313,7 +332,10 @@ void getConfiguration(const ZT::DatabaseConnectionPtr& connection, const QString
 QByteArray getConfiguration(const ZT::DatabaseConnectionPtr& connection, const QString& name)
 {
     DB_NameValuePair pair;
-    return pair.getFromDB(connection, name) ? pair.decryptedValue() : QByteArray();
+    return ZT::logFailure([&] { return pair.getFromDB(connection, name); }, kConfigurationFailure,
+                          name)
+               ? pair.decryptedValue()
+               : QByteArray();
 }
 
 void setConfiguration(const ZT::DatabaseConnectionPtr& connection, const QString& name,
@@ -325,12 +347,17 @@ void setConfiguration(const ZT::DatabaseConnectionPtr& connection, const QString
 void setConfiguration(const ZT::DatabaseConnectionPtr& connection, const QString& name,
                       const QByteArray& value)
 {
-    DB_NameValuePair pair(name);
-    const bool exists = pair.getFromDB(connection, name);
-    if (exists && value.isEmpty() && !pair.value.isEmpty() && pair.decryptedValue().isEmpty())
-        return;
-    pair.setValue(value);
-    pair.upsert(connection);
+    ZT::logFailure(
+        [&] {
+            if (DB_NameValuePair stored; value.isEmpty() && stored.getFromDB(connection, name) &&
+                                         !stored.value.isEmpty() &&
+                                         stored.decryptedValue().isEmpty())
+                return;
+            DB_NameValuePair pair(name);
+            pair.setValue(value);
+            pair.upsert(connection);
+        },
+        kConfigurationFailure, name);
 }
 
 } // namespace DB_Preferences
