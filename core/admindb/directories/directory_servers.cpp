@@ -135,7 +135,8 @@ void DB_LDAPServer::updateToDB(const ZT::DatabaseConnectionPtr& connection)
               : "UPDATE admin.ldap_server SET host = ?, port = ?, base_dn = ?, username = ?, "
                 "password = coalesce(?, password), server_type = ?, display_name = ?, "
                 "extraction_interval = ?, flags = ?, orphan_limit_pcnt = ?, protocol = ?, "
-                "server_cert_check = ?, manual_sync = ?, keep_removed = ? WHERE id = ?");
+                "server_cert_check = ?, manual_sync = manual_sync IS TRUE OR ?, "
+                "keep_removed = ? WHERE id = ?");
     query.bindValues(host, int(port), base_dn, username,
                      isPasswordUnreadable ? QVariant() : QVariant(encryptPassword(password)),
                      server_type, display_name, extraction_interval, flags, orphan_limit_pcnt,

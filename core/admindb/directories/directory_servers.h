@@ -43,8 +43,9 @@ struct DB_LDAPServer {
 
     static DB_LDAPServer fromMessage(const gpb_server::LDAPServer& message);
     // Adds a server whose id is below 1 or names none any more, and gives it its id. Of another one
-    // the time and the status of the last extraction stay, and so does an unreadable password that
-    // is saved empty: its key may come back. Throws as DB_NameValuePair::setValue does.
+    // the time and the status of the last extraction stay, a request for the next one, and an
+    // unreadable password that is saved empty: its key may come back. Throws as
+    // DB_NameValuePair::setValue does.
     void updateToDB(const ZT::DatabaseConnectionPtr& connection);
 
     // For the passwords what DB_NameValuePair::upgradeEncryptedRows is for the named values.

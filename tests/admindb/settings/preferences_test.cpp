@@ -155,13 +155,17 @@ TEST_F(Preferences, ReadWhatOtherVersionsWrote)
     EXPECT_EQ(preferences.imagingsettings().items(0).host(), "imaging.example");
 }
 
-TEST_F(Preferences, BringBackADirectoryServerThatWasRemovedMeanwhile)
+TEST_F(Preferences, SaveADirectoryServerWhateverOthersHaveDoneMeanwhile)
 {
     if (!inOwnFolders())
         return;
     DB_LDAPServer server;
     server.host = "dc1";
     server.updateToDB(connection());
+    dbLdapServersRequestExtraction(connection(), server.id);
+    server.updateToDB(connection());
+    EXPECT_TRUE(DB_LDAPServer::getOne(connection(), server.id).manual_sync);
+
     const qint64 formerId = server.id;
     dbLdapServersDeleteOthers(connection(), {});
     server.updateToDB(connection());
