@@ -410,13 +410,16 @@ void Connection::onError(natsConnection* connection, natsSubscription* subscript
     const QString address = localAddress(connection);
     withLiving(id, [&](Connection& self) {
         const SessionPtr current = self.session();
-        const int count = ++self.m_errors;
+        const bool isCurrent = current && current->connection() == connection;
+        const auto name = isCurrent ? current->nameOf(subscription) : Session::SubscriptionName();
+        // Whoever floods us proves that the connection works, and mustn't cost the others theirs.
+        const bool isFlood = status == NATS_SLOW_CONSUMER;
+        const int count = isFlood ? self.m_errors.load() : ++self.m_errors;
         throttle.log(kLogWarn,
                      "[NATS] Error #%1 on connection %2 subscription %3 - %4: %5 (current conn %6)",
-                     count, address, subscription ? natsSubscription_GetSubject(subscription) : "",
-                     subscription ? natsSubscription_GetID(subscription) : 0, natsText(status),
-                     current && current->connection() == connection);
-        self.checkIfStale();
+                     count, address, name.subject, name.id, natsText(status), isCurrent);
+        if (!isFlood)
+            self.checkIfStale();
     });
 }
 

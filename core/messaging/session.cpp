@@ -155,10 +155,26 @@ Session::~Session()
     }).detach();
 }
 
+Session::SubscriptionName Session::nameOf(const natsSubscription* subscription)
+{
+    const std::lock_guard lock(m_mutex);
+    const auto found = m_names.find(subscription);
+    return found != m_names.end() ? found->second : SubscriptionName();
+}
+
+void Session::begin(natsSubscription* subscription)
+{
+    const SubscriptionName name{natsSubscription_GetSubject(subscription),
+                                natsSubscription_GetID(subscription)};
+    const std::lock_guard lock(m_mutex);
+    m_names[subscription] = name;
+}
+
 void Session::end(natsSubscription* subscription)
 {
     natsSubscription_Unsubscribe(subscription);
     const std::lock_guard lock(m_mutex);
+    m_names.erase(subscription);
     m_ended.push_back(subscription);
 }
 

@@ -9,6 +9,7 @@
 #include <chrono>
 #include <functional>
 #include <mutex>
+#include <unordered_map>
 #include <vector>
 
 namespace msg::nats {
@@ -45,7 +46,15 @@ public:
     const std::string& localIp() const { return m_localIp; }
     qint64 maxPayload() const { return m_maxPayload; } // bytes of one message
 
-    // Ends a subscription of this connection.
+    // A subscription as the log names it; nothing for one that isn't between `begin` and `end`. The
+    // library reports errors of subscriptions that it has freed already.
+    struct SubscriptionName {
+        QByteArray subject = {};
+        qint64 id = 0;
+    };
+    SubscriptionName nameOf(const natsSubscription* subscription);
+
+    void begin(natsSubscription* subscription); // made on this connection
     void end(natsSubscription* subscription);
     // The library may still be looking at a subscription that has ended: its memory goes only once
     // the server has answered, or with the connection. Waits for the server.
@@ -59,6 +68,7 @@ private:
     std::string m_localIp;
     const qint64 m_maxPayload = natsConnection_GetMaxPayload(m_connection);
     std::mutex m_mutex;
+    std::unordered_map<const natsSubscription*, SubscriptionName> m_names;
     std::vector<natsSubscription*> m_ended;
 };
 

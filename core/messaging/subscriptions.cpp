@@ -355,6 +355,7 @@ void Subscriptions::subscribe(const RegistrationPtr& registration)
     }
     natsSubscription_SetOnCompleteCB(
         created, [](void* held) { delete static_cast<RegistrationPtr*>(held); }, closure);
+    session->begin(created);
     registration->activate({session, created}, m_shared->current);
     // Its owner may have destroyed it meanwhile.
     const std::lock_guard lock(registration->delivery);

@@ -313,6 +313,37 @@ TEST(Messaging, AFrozenServerNeverStallsTheCaller)
     EXPECT_TRUE(waitFor([&] { return controller->isConnected(); }));
 }
 
+TEST(Messaging, AFloodCostsNobodyTheConnection)
+{
+    NatsServer server;
+    const auto receiver = server.connect();
+    std::atomic<bool> wasDropped = false, isOver = false;
+    std::atomic<int> handled = 0;
+    QObject::connect(receiver.get(), &MessagingController::statusChanged,
+                     [&](natsConnStatus status) {
+                         if (status != NATS_CONN_STATUS_CONNECTED)
+                             wasDropped = true;
+                     });
+    QObject owner;
+    msg::Subscription* const subscription = msg::makeSubscription({{}, {}, "news"}).release();
+    subscription->setParent(&owner);
+    QObject::connect(subscription, &msg::Subscription::messageReceived,
+                     [&](const msg::Message& message) {
+                         isOver = message.data == "over";
+                         if (++handled < 5000)
+                             std::this_thread::sleep_for(std::chrono::microseconds(100));
+                     });
+    receiver->subscribeTo(subscription);
+    const NatsConnection greedy = server.connectPlain("device");
+    while (handled < 5000 && !wasDropped) // far more than the library lets wait
+        natsConnection_PublishString(greedy.get(), "news", "x");
+    EXPECT_TRUE(waitFor([&] {
+        natsConnection_PublishString(greedy.get(), "news", "over");
+        return isOver.load();
+    }));
+    EXPECT_FALSE(wasDropped);
+}
+
 TEST(Messaging, RefusesAServerThatItCantVerify)
 {
     NatsServer server;
