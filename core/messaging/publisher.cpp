@@ -96,6 +96,8 @@ void Publisher::send(const Message& message)
                            "publish", message.subject, natsConnection_Status(connection));
             return;
         }
+        if (status == NATS_MAX_PAYLOAD)
+            left = 0; // it never gets smaller, and the others wait
         logMessage(
             left ? kLogInfo : kLogFatal,
             "[%1] Error publishing to NATS subject %2: %3 (retries left %4), connection state %5",

@@ -124,6 +124,22 @@ TEST(Messaging, KeepsWhatIsPublishedWhileItFirstConnects)
     EXPECT_TRUE(heard.waitFor({"early"}));
 }
 
+TEST(Messaging, AMessageThatIsTooLargeHoldsNobodyUp)
+{
+    NatsServer server;
+    auto intervals = NatsServer::quickIntervals();
+    intervals.publishRetry = std::chrono::hours(1);
+    MessagingController sender(nullptr, intervals);
+    sender.configureClientConnection(server.configuration());
+    server.createStream("news", "news");
+    sender.publish({"news", QByteArray(2 << 20, 'x'), nullptr, 0});
+    sender.publish({"news", "next", nullptr, 0});
+    const auto receiver = server.connect("device");
+    Heard heard;
+    heard.subscribe(*receiver, {"news", "reader", "news"});
+    EXPECT_TRUE(heard.waitFor({"next"}));
+}
+
 TEST(Messaging, AnswersRequestsAndRefusesThemAtOnce)
 {
     NatsServer server;
