@@ -15,6 +15,8 @@ struct GreedySystem {
     const QString key = server.openSession("nobody");
     std::vector<std::unique_ptr<ConsoleClient>> greedy;
 
+    GreedySystem() { server.logOn(key); } // the session outlasts its connection
+
     void announce()
     {
         AdminRequest request;

@@ -167,7 +167,7 @@ TEST(BundleUpload, AHundredMegabytesOfOutputCostTheServerNothing)
     Uploads uploads;
     Uploads::installCommand();
     runTool("make-devices", {uploads.system.certificates(), installRootPath() + "/peer"});
-    const qint64 before = uploads.server.peakMemoryKiB();
+    [[maybe_unused]] const qint64 before = uploads.server.peakMemoryKiB();
 
     uploads.start("loud");
     QProcess device;
