@@ -66,8 +66,12 @@ void UserCache::refresh()
     if (!inventory.isOnline())
         return;
     m_noticed.clear();
-    inventory.postJsonWithCallback(QLatin1String(m_path), this, &UserCache::onReply,
-                                   QVariantList());
+    // An answer to an earlier question can come last, and be older than a notice.
+    const auto onAnswer = [this, question = ++m_question](const NetworkReply& reply) {
+        if (question == m_question)
+            onReply(reply);
+    };
+    inventory.postJsonWithCallback(QLatin1String(m_path), this, onAnswer, QVariantList());
 }
 
 void UserCache::onReply(const NetworkReply& reply)

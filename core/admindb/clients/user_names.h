@@ -54,7 +54,8 @@ private:
     QTimer m_retry{this};
     mutable std::mutex m_mutex;
     QHash<QString, QString> m_entries;
-    QHash<QString, QString> m_noticed; // since the last question: the answer may be older
+    int m_question = 0;                // the last one for all names
+    QHash<QString, QString> m_noticed; // since then: the answer may be older
     std::atomic<bool> m_isLoaded{false};
     std::atomic<bool> m_changed{false};
 };

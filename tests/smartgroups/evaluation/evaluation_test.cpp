@@ -560,6 +560,19 @@ TEST_F(Evaluation, UserNamesComeFromTheInventoryServiceAndFromNotices)
     names.onUserNameChanged(notice(R"({"udid": "m3", "name": "Eve"})"));
     ASSERT_TRUE(waitFor([&] { return names.lookup("m4") == "Di"; }));
     EXPECT_EQ(names.lookup("m3"), "Eve");
+
+    // So is it newer than the answer to an earlier question.
+    const auto asked = companion.requests(request).size();
+    emit InventoryClient::instance().statusChanged(true);
+    ASSERT_TRUE(waitFor([&] { return companion.requests(request).size() > asked; }));
+    companion.change(request, {{"json", QJsonObject{{"m3", "Eve"}, {"m4", "Flo"}}}, {"delay", 1}});
+    emit InventoryClient::instance().statusChanged(true);
+    bool staysEve = true;
+    ASSERT_TRUE(waitFor([&] {
+        staysEve &= names.lookup("m3") == "Eve";
+        return names.lookup("m4") == "Flo";
+    }));
+    EXPECT_TRUE(staysEve);
 }
 
 TEST_F(Evaluation, TheInventoryIsAskedOnceAMinuteAtMost)
