@@ -370,13 +370,16 @@ TEST_F(Newcomers, OneMachineWaitsUnderAFewNamesOnly)
 TEST_F(Newcomers, ComeThroughBoostersInLimitedNumbers)
 {
     setPrefs({});
-    for (int number = 0; number < 600; ++number) {
-        DB_User newcomer = device(fillText("Name %1", number), fillText("N%1", number));
-        cache.registerLogon(newcomer, "17.0", {.speaksForOthers = true});
+    for (int number = 0; number < 700; ++number) {
+        const bool isDirect = number < 100; // these take nobody's room
+        const QString machine = fillText("N%1", number);
+        DB_User newcomer = device(fillText(isDirect ? "Direct %1" : "Name %1", number), machine);
+        cache.registerLogon(newcomer, "17.0", {.machineId = machine, .speaksForOthers = !isDirect});
     }
     logOn(device("Other", "M9"));
     const QString rows = QString::fromStdString(newRows());
     EXPECT_EQ(rows.count("Name"), 500);
+    EXPECT_EQ(rows.count("Direct"), 100);
     EXPECT_TRUE(rows.contains("Other waits"));
 }
 

@@ -4,10 +4,6 @@
 
 namespace {
 
-// Each becomes a row, by some ten statements of one cycle. What a booster brings beyond that is
-// queued at a later logon.
-constexpr size_t kMostNewcomersByBoosters = 500;
-
 // With the groups that new clients would join.
 void logRefusal(const char* text, const QString& name)
 {
@@ -46,9 +42,7 @@ bool ServerDBCache::registerLogon(DB_User& user, const QString& version,
         auto& newcomers = m_collected.newClientNameDB_UserMap;
         const bool hasRoom =
             newcomers.contains(key) ||
-            (sender.speaksForOthers ? newcomers.size() + m_written.newClientNameDB_UserMap.size() <
-                                          kMostNewcomersByBoosters
-                                    : takeRoomForName(user.unique_machine_id));
+            takeRoomForName(sender.speaksForOthers ? QString() : user.unique_machine_id);
         if (hasRoom)
             newcomers.insert_or_assign(key, user);
         lock.unlock();

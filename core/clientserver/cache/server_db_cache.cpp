@@ -15,8 +15,9 @@ constexpr int kDefaultUpgradeErrorThreshold = 10;
 constexpr qint64 kMostReportBytes = 8 << 20;
 constexpr qint64 kEntryBytes = 128; // what a map takes for a report besides the report itself
 constexpr ucgid_t kUnknownIds = 0;
-// Each becomes a row. Copies of one machine bring several, and are queued at a later logon.
-constexpr qint64 kMostNamesOfMachine = 8;
+// Each becomes a row, by some ten statements of one cycle; the others are queued at a later logon.
+constexpr qint64 kMostNamesOfMachine = 8; // copies of it bring several
+constexpr qint64 kMostNewcomersByBoosters = 500;
 
 qint64 bytesOf(const gpb_client::FilesetStatus* status)
 {
@@ -163,8 +164,8 @@ bool ServerDBCache::takeRoom(ucgid_t client, qint64 bytes)
 
 bool ServerDBCache::takeRoomForName(const QString& machineId)
 {
-    return addWithin(kMostNamesOfMachine, m_collected.newcomerNames, m_written.newcomerNames,
-                     machineId, 1);
+    return addWithin(machineId.isEmpty() ? kMostNewcomersByBoosters : kMostNamesOfMachine,
+                     m_collected.newcomerNames, m_written.newcomerNames, machineId, 1);
 }
 
 void ServerDBCache::updateUserStatus(ucgid_t id, qint32 modelNumber, const QHostAddress& address)

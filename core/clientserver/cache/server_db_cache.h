@@ -134,7 +134,7 @@ private:
         StatusReports statuses;
         // Both may count too much after a failed cycle, never too little.
         std::unordered_map<ucgid_t, qint64> reportBytes;   // by client; all unknown ids under 0
-        std::unordered_map<QString, qint64> newcomerNames; // how many, by machine id
+        std::unordered_map<QString, qint64> newcomerNames; // by machine id; boosters' under none
 
         void addOlder(Collected&& older);
     };
