@@ -148,6 +148,8 @@ void DB_LDAPServer::updateToDB(const ZT::DatabaseConnectionPtr& connection)
         id = qint64(query.nextULongLong());
     } else if (query.numRowsAffected() == 0) {
         id = 0;
+        // What was extracted went with the row: the next extraction is due at once.
+        last_extract_date = QDateTime::fromSecsSinceEpoch(0, Qt::UTC);
         updateToDB(connection);
     }
 }

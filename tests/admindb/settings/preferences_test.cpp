@@ -168,9 +168,12 @@ TEST_F(Preferences, SaveADirectoryServerWhateverOthersHaveDoneMeanwhile)
 
     const qint64 formerId = server.id;
     dbLdapServersDeleteOthers(connection(), {});
+    server.last_extract_date = QDateTime::currentDateTimeUtc();
     server.updateToDB(connection());
     EXPECT_NE(server.id, formerId);
-    EXPECT_EQ(DB_LDAPServer::getOne(connection(), server.id).host, "dc1");
+    const DB_LDAPServer stored = DB_LDAPServer::getOne(connection(), server.id);
+    EXPECT_EQ(stored.host, "dc1");
+    EXPECT_EQ(stored.last_extract_date.toSecsSinceEpoch(), 0) << "it is due at once";
 }
 
 TEST_F(Preferences, AreStoredAlsoWhenTheWebApplicationsTableIsMissing)
