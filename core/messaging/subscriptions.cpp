@@ -331,6 +331,14 @@ void Subscriptions::retryFailed()
     }
 }
 
+void Subscriptions::keepForGood(const RegistrationPtr* closure)
+{
+    static std::mutex mutex;
+    static auto* const kept = new std::vector<const RegistrationPtr*>;
+    const std::lock_guard lock(mutex);
+    kept->push_back(closure);
+}
+
 void Subscriptions::subscribe(const RegistrationPtr& registration)
 {
     const SessionPtr session = m_shared->current();
@@ -353,8 +361,10 @@ void Subscriptions::subscribe(const RegistrationPtr& registration)
         delete closure;
         return;
     }
-    natsSubscription_SetOnCompleteCB(
-        created, [](void* held) { delete static_cast<RegistrationPtr*>(held); }, closure);
+    const auto onComplete = [](void* held) { delete static_cast<RegistrationPtr*>(held); };
+    // Refused when the connection has ended already, perhaps in the middle of a delivery.
+    if (natsSubscription_SetOnCompleteCB(created, onComplete, closure) != NATS_OK)
+        keepForGood(closure);
     session->begin(created);
     registration->activate({session, created}, m_shared->current);
     // Its owner may have destroyed it meanwhile.
