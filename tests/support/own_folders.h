@@ -44,7 +44,7 @@ inline bool inOwnFolders(Network network = Network::Shared)
     if (network == Network::Own)
         arguments.prepend("-n");
     process.start(sourcePath("tools/sandbox"), arguments);
-    const bool hasEnded = process.waitForFinished(120000);
+    const bool hasEnded = process.waitForFinished(240'000); // a busy machine, or a sanitizer
     const QByteArray output = process.readAll();
     EXPECT_TRUE(hasEnded && process.exitCode() == 0 && output.contains("[  PASSED  ] 1 test"))
         << output.toStdString();
