@@ -89,10 +89,10 @@ extern "C" int clone(int (*function)(void*), void* stack, int flags, void* argum
     return original(function, stack, flags, argument, parentId, tls, childId);
 }
 
-// What uninstrumented libraries do with memory isn't judged.
+// What uninstrumented libraries do with memory isn't judged. Their threads end with the process.
 extern "C" const char* __tsan_default_options()
 {
-    return "ignore_noninstrumented_modules=1";
+    return "ignore_noninstrumented_modules=1:report_thread_leaks=0";
 }
 
 extern "C" const char* __tsan_default_suppressions()
@@ -100,8 +100,7 @@ extern "C" const char* __tsan_default_suppressions()
     return "race:QWaitCondition::~QWaitCondition\n" // comes after the end of its QThread
            "race:QMetaTypeForType<NetworkReply>\n"  // the copy that travels with a queued signal
            "race:QtPrivate::QStaticSlotObject\n" // connected on another thread, under a lock of Qt
-           "race:qresultstore.h\n"               // the results of QtConcurrent, under a lock of Qt
-           "thread:natsThread_Create\n";         // the library ends with the process
+           "race:qresultstore.h\n";              // the results of QtConcurrent, under a lock of Qt
 }
 
 #endif

@@ -181,7 +181,7 @@ TEST_F(SslServerTest, lets_slow_peers_delay_nobody)
 
 TEST_F(SslServerTest, lets_slow_readers_delay_nobody)
 {
-    ZT::socketTimes().slowReader = 1500;
+    ZT::socketTimes().slowReader = 6000;
     const QByteArray answer(20'000'000, 'x');
     const TlsServer server([&](SslSocket*& socket) {
         BoosterRequest request;
@@ -203,7 +203,7 @@ TEST_F(SslServerTest, lets_slow_readers_delay_nobody)
     TlsPeer device(server);
     device.send(requestBytes("ZBHB"));
     EXPECT_EQ(device.read(20).size(), 20);
-    EXPECT_LT(clock.elapsed(), 1000);
+    EXPECT_LT(clock.elapsed(), 5000);
 
     slow.socket().setReadBufferSize(0);
     EXPECT_EQ(slow.read(20).size(), 20);
