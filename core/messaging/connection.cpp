@@ -208,10 +208,12 @@ void Connection::run()
             work = [this] { ensureConnectionToBoosterIfAvailable(); };
         } else if (std::exchange(m_retryWanted, false) || now >= nextRetry) {
             nextRetry = now + m_intervals.subscriptionRetry;
+            // Without a session nobody needs it, and its owner may not have been made entirely yet.
             work = [this] {
-                m_callbacks.retry();
-                if (const SessionPtr current = session())
+                if (const SessionPtr current = session()) {
+                    m_callbacks.retry();
                     current->freeEnded();
+                }
             };
         }
         if (work) {

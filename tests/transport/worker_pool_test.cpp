@@ -126,6 +126,7 @@ TEST(WorkerPool, lets_a_loader_pass_items_on_to_the_workers)
 TEST(WorkerPool, runs_128_downloads_at_once_and_refuses_more)
 {
     ZT::SslServer::instance().setMaxConnections(500);
+    ZT::socketTimes().firstData = 60'000; // all of them shake hands at once
     const TlsServer server(dispatch);
     std::atomic<int> running{0};
     std::counting_semaphore<> mayEnd{0};
