@@ -7,14 +7,16 @@
 #include "runtime/paths.h"
 
 #include <QFileInfo>
-#include <QtConcurrent>
+
+#include <atomic>
+#include <future>
 
 namespace {
 
 // One thread is slower than a fast disk; many would take it from the servers, which may be running.
 constexpr int kReaders = 4;
 // Few, so that a CRC is written soon after its file was read.
-constexpr std::ptrdiff_t kBatchSize = 64;
+constexpr size_t kBatchSize = 64;
 
 struct Fork {
     quint32 fileId;
@@ -74,13 +76,21 @@ void correct(const ZT::DatabaseConnectionPtr& connection, const Fork& fork, cons
 
 void check(const ZT::DatabaseConnectionPtr& connection, const std::vector<Fork>& forks)
 {
-    QThreadPool readers;
-    readers.setMaxThreadCount(kReaders);
-    for (auto fork = forks.begin(); fork != forks.end();) {
-        const auto end = fork + std::min(kBatchSize, forks.end() - fork);
-        for (const Reading& reading :
-             QtConcurrent::blockingMapped<QList<Reading>>(&readers, fork, end, readFork))
-            correct(connection, *fork++, reading);
+    for (size_t begin = 0; begin < forks.size(); begin += kBatchSize) {
+        const size_t end = std::min(begin + kBatchSize, forks.size());
+        std::vector<Reading> readings(end - begin);
+        std::atomic<size_t> next{begin};
+        const auto read = [&] {
+            for (size_t i = next++; i < end; i = next++)
+                readings[i - begin] = readFork(forks[i]);
+        };
+        std::vector<std::future<void>> readers;
+        for (int i = 0; i < kReaders; ++i)
+            readers.push_back(std::async(std::launch::async, read));
+        for (std::future<void>& reader : readers)
+            reader.get();
+        for (size_t i = begin; i < end; ++i)
+            correct(connection, forks[i], readings[i - begin]);
     }
 }
 
