@@ -43,6 +43,7 @@ private:
     // Ends them on their connection, which it gives: the last one, if there were several.
     static SessionPtr drop(const std::vector<RegistrationPtr>& registrations);
     void subscribe(const RegistrationPtr& registration);
+    // What the library may still use, without telling until when.
     static void keepForGood(const RegistrationPtr* closure);
     std::vector<RegistrationPtr> registrations();
 
