@@ -1,6 +1,7 @@
 #include "smartgroups/match_list.h"
 
 #include <QDataStream>
+#include <QIODevice>
 
 QByteArray serializeSmartFilterMatches(const QList<SmartFilterMatch>& matches, bool isWide)
 {
