@@ -175,9 +175,11 @@ private:
     std::unique_ptr<msg::Subscription> m_subscription;
 };
 
-void startDownload(const BoosterRequest& request, ZT::SslSocket* socket)
+void startDownload(const BoosterRequest& request, ZT::SslSocket* socket,
+                   const RequestSender& sender)
 {
-    if (dispatchRequestToWorkerPool(request, socket) != DispatchResult::Dispatched) {
+    const quint64 device = sender.speaksForOthers ? 0 : qHash(sender.serialNumber);
+    if (dispatchRequestToWorkerPool(request, socket, false, device) != DispatchResult::Dispatched) {
         // Any answer would pass for an empty file.
         ZT::SslSocket::closeAndDeleteSocket(socket);
         return;
@@ -230,7 +232,7 @@ void serverHandleRequest(ZT::SslSocket* socket)
         return ZT::SslSocket::closeAndDeleteSocket(socket);
     }
     if (request.isWorkerPoolDownload()) {
-        startDownload(request, socket);
+        startDownload(request, socket, channel.sender());
     } else {
         const Outcome outcome = guarded(__func__, request.type,
                                         [&] { return ZTServerHandleRequest(request, channel); });

@@ -9,6 +9,7 @@
 
 #include <chrono>
 #include <mutex>
+#include <optional>
 
 class LogThrottle {
 public:
@@ -16,14 +17,22 @@ public:
     template <typename... Values>
     void log(int level, const char* pattern, const Values&... values)
     {
-        const int leftOut = admit();
+        const int leftOut = count();
         if (leftOut <= 0)
             logMessage(leftOut == 0 ? level : kLogDebug, pattern, values...);
         else if constexpr (sizeof...(Values) == 0)
-            logMessage(level, "%1 (%2 more since the last report)", pattern, leftOut);
+            logMessage(level, withCount(QString::fromUtf8(pattern), leftOut));
         else
-            logMessage(level, "%1 (%2 more since the last report)", fillText(pattern, values...),
-                       leftOut);
+            logMessage(level, withCount(fillText(pattern, values...), leftOut));
+    }
+
+    // The same for a line that goes elsewhere; nothing when it is to be left out.
+    std::optional<QString> admit(const QString& text)
+    {
+        const int leftOut = count();
+        if (leftOut < 0)
+            return {};
+        return leftOut == 0 ? text : withCount(text, leftOut);
     }
 
 private:
@@ -31,8 +40,13 @@ private:
     static constexpr std::chrono::seconds kInterval{10};
     static constexpr int kLinesPerInterval = 10;
 
+    static QString withCount(const QString& text, int leftOut)
+    {
+        return fillText("%1 (%2 more since the last report)", text, leftOut);
+    }
+
     // How many were left out before this line; -1 when it is left out itself.
-    int admit()
+    int count()
     {
         const std::lock_guard lock(m_mutex);
         if (const Clock::time_point now = Clock::now(); now >= m_intervalEnd) {

@@ -21,6 +21,7 @@
 namespace {
 
 constexpr size_t kWorkers = 128;
+constexpr int kWorkersPerDevice = 16; // a single one could keep all others from downloading
 constexpr quint64 kFilesPerWorker = 5;
 constexpr rlim_t kOpenFiles = 12'288;
 constexpr int kLoaderTickMs = 2000;
@@ -88,6 +89,9 @@ public:
         }
         return true;
     }
+
+    // Only for who also calls serve(): nothing else writes the item.
+    bool isServing(quint64 device) const { return m_item.device == device && isRunning(); }
 
     // Ends the blocking calls of the worker's socket.
     void cutConnection()
@@ -208,6 +212,11 @@ DispatchResult dispatchToWorker(Pool& pool, const ServerWorkItemNetwork& item)
         logMessage(kLogTrace,
                    "WorkerThreadPool::dispatchWorkItem(). after init(). nRunningWorkerThreads:%1",
                    pool.running());
+    const auto isForDevice = [&](const WorkerThread* worker) {
+        return worker->isServing(item.device);
+    };
+    if (item.device != 0 && std::ranges::count_if(pool.workers, isForDevice) >= kWorkersPerDevice)
+        return DispatchResult::NoFreeWorker;
     const auto idle = std::ranges::find_if_not(pool.workers, &QThread::isRunning);
     const bool served = idle != pool.workers.end() && (*idle)->serve(item);
     return served ? DispatchResult::Dispatched : DispatchResult::NoFreeWorker;
@@ -255,7 +264,7 @@ void dumpServerWorkItem(const ServerWorkItemNetwork& item)
 }
 
 DispatchResult dispatchRequestToWorkerPool(const BoosterRequest& request, ZT::SslSocket* socket,
-                                           bool useLoader)
+                                           bool useLoader, quint64 device)
 {
     const bool isFork =
         request.subType == kREQUEST_DATA_FORK || request.subType == kREQUEST_RESOURCE_FORK;
@@ -267,6 +276,7 @@ DispatchResult dispatchRequestToWorkerPool(const BoosterRequest& request, ZT::Ss
     item.fileOffset = quint64{request.param4} << 32 | request.param3;
     item.requestType = request.type;
     item.socket = socket;
+    item.device = device;
     return WorkerThreadPool::dispatchWorkItem(item, useLoader ? WorkerThreadPool::Loader
                                                               : WorkerThreadPool::Worker);
 }

@@ -17,6 +17,7 @@ struct ServerWorkItemNetwork {
     quint64 fileSize = 0;
     quint32 fileCRC = 0; // of the copy that the client has; 0 for none
     ZT::SslSocket* socket = nullptr;
+    quint64 device = 0; // that may only have some of the workers; 0 for a booster
 };
 
 // Between host order and big-endian, in place.
@@ -32,7 +33,8 @@ enum class DispatchResult {
 // Called on the socket's thread. The caller must not touch the socket after Dispatched.
 [[nodiscard]] DispatchResult dispatchRequestToWorkerPool(const BoosterRequest& request,
                                                          ZT::SslSocket* socket,
-                                                         bool useLoader = false);
+                                                         bool useLoader = false,
+                                                         quint64 device = 0);
 
 // The first download then leaves the pool's size as it is, however few files the system allows.
 void disableWorkerPoolFileLimitManagement();

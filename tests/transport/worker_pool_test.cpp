@@ -164,6 +164,26 @@ TEST(WorkerPool, runs_128_downloads_at_once_and_refuses_more)
     EXPECT_TRUE(waitFor([&] { return openSockets() == socketsBefore; }));
 }
 
+TEST(WorkerPool, leaves_workers_to_others_however_much_one_device_asks_for)
+{
+    std::counting_semaphore<> mayEnd{0};
+    const Downloads downloads([&](ServerWorkItemNetwork&) { mayEnd.acquire(); });
+    const auto started = [](int count, quint64 device) {
+        int result = 0;
+        for (int i = 0; i < count; ++i)
+            result += dispatchRequestToWorkerPool({}, nullptr, false, device) ==
+                      DispatchResult::Dispatched;
+        return result;
+    };
+    EXPECT_EQ(started(20, 7), 16);
+    EXPECT_EQ(started(20, 8), 16);
+    EXPECT_EQ(started(20, 0), 20);
+    mayEnd.release(52);
+    ASSERT_TRUE(waitFor([] { return WorkerThreadPool::runningWorkerCount() == 0; }));
+    EXPECT_EQ(started(1, 7), 1);
+    mayEnd.release();
+}
+
 TEST(WorkerPool, closes_the_connection_however_a_download_ends)
 {
     const TlsServer server(dispatch);

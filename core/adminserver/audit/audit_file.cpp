@@ -1,7 +1,7 @@
 #include "adminserver/audit/audit_file.h"
 
 #include "runtime/host/files.h"
-#include "runtime/log.h"
+#include "runtime/log_throttle.h"
 #include "runtime/paths.h"
 
 #include <QCoreApplication>
@@ -161,8 +161,9 @@ bool AuditFileWriter::auditLogoff(const QString& user, const QHostAddress& addre
 
 bool AuditFileWriter::auditUnknownSession(const AuditContext& context)
 {
-    return writeLine(QStringLiteral("unknown"), context.address,
-                     QStringLiteral("unknown session request received"));
+    static LogThrottle throttle; // anybody can send these, until the disk is full
+    const auto text = throttle.admit(QStringLiteral("unknown session request received"));
+    return !text || writeLine(QStringLiteral("unknown"), context.address, *text);
 }
 
 bool AuditFileWriter::auditLdapExtractionScheduled(const AuditContext& context, qint64 serverId,

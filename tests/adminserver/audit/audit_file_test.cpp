@@ -66,6 +66,15 @@ TEST_F(AuditFile, NamesTheDirectoryServerThatIsRead)
     EXPECT_TRUE(lastRecord().endsWith("LDAP extraction scheduled for server 'a\\n\\tb' (ID: 3)"));
 }
 
+TEST_F(AuditFile, StrangersCannotFillTheDisk)
+{
+    for (int i = 0; i < 100; ++i)
+        EXPECT_TRUE(writer.auditUnknownSession({{}, address, {}}));
+    EXPECT_TRUE(lastRecord().contains("user:unknown, session hash: <unknown> - unknown session "
+                                      "request received"));
+    EXPECT_LT(records().size(), 50);
+}
+
 TEST_F(AuditFile, RecordsOfSeveralThreadsStayWhole)
 {
     std::vector<std::thread> threads;
