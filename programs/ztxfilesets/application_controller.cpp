@@ -1,13 +1,16 @@
 #include "ztxfilesets/application_controller.h"
 
+#include "filesets/store/fileset_paths.h"
 #include "runtime/log.h"
 #include "runtime/metrics.h"
 #include "runtime/names/nats_subjects.h"
+#include "runtime/paths.h"
 #include "runtime/quit_flag.h"
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 #include "ztxfilesets/client_requests.h"
 #include "ztxfilesets/sync_manager.h"
 
+#include <QFile>
 #include <QTimer>
 
 namespace {
@@ -33,7 +36,7 @@ ApplicationController::ApplicationController(msg::nats::MessagingController& bus
     startMetrics();
     // These three reach us through the event loop, and so after the revisions are loaded.
     connect(&bus, &msg::nats::MessagingController::connected, this,
-            &ApplicationController::catchUpWithBus, Qt::QueuedConnection);
+            &ApplicationController::onConnected, Qt::QueuedConnection);
     msg::nats::subscribe(bus, {{}, {}, nats_subjects::kServerUpdateModelFinishedFilesetsBuild},
                          this, [this](const msg::Message&) { syncFilesets(); });
     auto* const timer = new QTimer(this);
@@ -90,6 +93,13 @@ void ApplicationController::startClientRequestHandler()
     logMessage(kLogDebug, "starting client request handler.");
 }
 
+void ApplicationController::onConnected()
+{
+    catchUpWithBus();
+    if (std::exchange(m_hasBeenConnected, true))
+        syncMissedUpdates();
+}
+
 void ApplicationController::catchUpWithBus()
 {
     if (!m_bus.isConnected())
@@ -113,11 +123,19 @@ void ApplicationController::initializeSyncProgress()
     }
     m_isInitialized = true;
     if (progress.status == Status::Running || progress.status == Status::Interrupted)
-        runWithRetry(Status::Interrupted, progress.retryCount);
-    else if (progress.status == Status::Failed)
-        runWithRetry(Status::Failed, progress.retryCount);
-    else
-        m_record.write({}, __func__);
+        return runWithRetry(Status::Interrupted, progress.retryCount);
+    if (progress.status == Status::Failed)
+        return runWithRetry(Status::Failed, progress.retryCount);
+    m_record.write({}, __func__);
+    syncMissedUpdates();
+}
+
+// Nobody repeats a notice that was sent while we couldn't hear it.
+void ApplicationController::syncMissedUpdates()
+{
+    // The first model update makes the store.
+    if (QFile::exists(filesetsFolderPath(serverPaths().dataFolder)))
+        syncFilesets();
 }
 
 void ApplicationController::syncFilesets()

@@ -1,6 +1,7 @@
-// Decides when the store is mirrored: after each model update, at the start when the last sync was
-// cut off or failed, and from time to time while it keeps failing. One sync runs at a time, on a
-// thread of its own; all else here happens on the main thread.
+// Decides when the store is mirrored: after each model update, at the start and after a lost
+// connection to the bus, since an update may have been missed, and from time to time while it keeps
+// failing. One sync runs at a time, on a thread of its own; all else here happens on the main
+// thread.
 #pragma once
 
 #include "messaging/messaging_controller.h"
@@ -33,9 +34,11 @@ signals:
 private:
     void loadRevisions();
     void startClientRequestHandler();
+    void onConnected();
     void catchUpWithBus();
     void initializeSyncProgress();
     void syncFilesets();
+    void syncMissedUpdates();
     void retryFailedSyncAfterTickle();
 
     void runWithRetry(SyncProgressStatus status, int retryCount);
@@ -47,6 +50,7 @@ private:
     const ControllerPeriods m_periods;
     SyncProgressRecord m_record;
     bool m_isInitialized = false; // what an earlier process left in the record has been dealt with
+    bool m_hasBeenConnected = false;
     QThread m_requestThread;
 
     std::unique_ptr<QThread> m_syncThread; // null between syncs

@@ -48,9 +48,11 @@ void measure(const char* name, quint32 count, qint64 size, bool withYardstick)
     exportSettings(storage.settings);
     ServiceBus bus;
     bus.setRecord(progress(4, 0));
-    const QStringList paths = fillStore(1, count, size);
+    // Without a store, the service has nothing to do at its start.
+    QDir(filesetsFolderPath(serverPaths().dataFolder)).removeRecursively();
     ServerProcess service("ztxfilesets", {}, "ztxfilesets.log");
     ASSERT_TRUE(bus.recordBecomes(0, 0));
+    const QStringList paths = fillStore(1, count, size);
 
     QElapsedTimer clock;
     clock.start();

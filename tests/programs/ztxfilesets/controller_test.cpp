@@ -148,6 +148,23 @@ TEST(Controller, TakesUpWhatTheLastProcessLeft)
     }
 }
 
+TEST(Controller, MakesUpForModelUpdatesThatItMayHaveMissed)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Service service;
+    ServiceBus bus;
+    publishRevision(12, 3, {});
+    bus.setRecord(progress(4, 0));
+    service.start();
+    EXPECT_TRUE(bus.hears({kSucceeded}));
+    EXPECT_EQ(service.sync->runs, 1);
+
+    service.system.stopMessageBus();
+    service.system.startMessageBus();
+    EXPECT_TRUE(waitFor([&] { return service.sync->runs == 2; }, 60'000));
+}
+
 TEST(Controller, AFirstLoadThatFailedIsMadeUpForByTheTimer)
 {
     if (!inOwnFolders(Network::Own))

@@ -196,8 +196,6 @@ TEST(FilesetService, CompletesASyncThatWasCutOff)
         bus.setRecord(progress(4, 0));
         {
             FilesetService service;
-            ASSERT_TRUE(bus.recordBecomes(0, 0));
-            bus.announceModelUpdate();
             ASSERT_TRUE(waitFor([&] { return !relay.requests("partNumber").isEmpty(); }));
             EXPECT_EQ(site.addressesOf(signal, 1).status(), Queued);
             service.signal(signal);
