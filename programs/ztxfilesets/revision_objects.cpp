@@ -117,9 +117,10 @@ Plan selectFilesToPack(const Files& files, const Index& previous)
 
 class RevisionMirror {
 public:
-    RevisionMirror(const ContainerInfo& container, BucketKeys& present, AbstractS3Client& client,
-                   int attempt)
-        : m_container(container), m_present(present), m_client(client), m_attempt(attempt)
+    RevisionMirror(const ContainerInfo& container, BucketKeys& present, BucketKeys& written,
+                   AbstractS3Client& client, int attempt)
+        : m_container(container), m_present(present), m_written(written), m_client(client),
+          m_attempt(attempt)
     {
         for (const File& file : container.entries)
             m_files.push_back(&file);
@@ -311,6 +312,12 @@ private:
         fs::remove(indexFilePath(indexObjectKey(m_container)));
     }
 
+    std::unique_ptr<AbstractZstdBufferProvider> startUpload(const BucketKey& key)
+    {
+        m_written.insert(key);
+        return m_client.createUploadBufferProvider(key.text(), m_attempt);
+    }
+
     DataIndexEntry compressDataFiles(const Files& files, std::uint32_t suffix)
     {
         std::vector<std::uint32_t> ids;
@@ -319,8 +326,7 @@ private:
         const std::uint64_t size = sizeOf(files);
         logMessage(kLogInfo, "[%1] Start. Number of files: %2, Size: %3", __func__, ids.size(),
                    size);
-        auto provider =
-            m_client.createUploadBufferProvider(dataObjectKey(suffix).text(), m_attempt);
+        auto provider = startUpload(dataObjectKey(suffix));
         // What doesn't compress grows a little, and each frame has a head.
         provider->setExpectedInputSize(size + size / 256 + 128 * ids.size());
         DataIndexEntry object =
@@ -335,8 +341,7 @@ private:
         // The compressor would make an empty object of it.
         if (!std::ifstream(path))
             throw std::runtime_error("Cannot read " + path.string());
-        ZstdFilesetCompressor::compressPaths(
-            m_client.createUploadBufferProvider(key.text(), m_attempt), {path});
+        ZstdFilesetCompressor::compressPaths(startUpload(key), {path});
         m_present.insert(key);
     }
 
@@ -380,6 +385,7 @@ private:
 
     const ContainerInfo& m_container;
     BucketKeys& m_present;
+    BucketKeys& m_written;
     AbstractS3Client& m_client;
     const int m_attempt;
     Files m_files;
@@ -408,9 +414,9 @@ fs::path indexFilePath(const BucketKey& index)
 }
 
 std::optional<BucketKeys> checkFiles(const ContainerInfo& container, BucketKeys& present,
-                                     AbstractS3Client& client, int attempt,
+                                     BucketKeys& written, AbstractS3Client& client, int attempt,
                                      const std::function<void()>& beforeUpload)
 {
     logMessage(kLogInfo, "[%1] Start. Fileset revision id: %2", __func__, container.revisionId);
-    return RevisionMirror(container, present, client, attempt).run(beforeUpload);
+    return RevisionMirror(container, present, written, client, attempt).run(beforeUpload);
 }

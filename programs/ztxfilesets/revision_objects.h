@@ -23,11 +23,12 @@ std::filesystem::path indexFolder();
 std::filesystem::path indexFilePath(const BucketKey& index);
 
 // Uploads what the bucket lacks, after a call of `beforeUpload`. `present` are the revision's
-// objects in the bucket, and are kept so, also when a failure is thrown.
+// objects in the bucket, and are kept so, also when a failure is thrown. What may have new content
+// is added to `written`.
 //
 // Gives the objects that the revision uses; nothing when the store isn't ready, so that the
 // revision has to wait for a later sync.
 [[nodiscard]] std::optional<BucketKeys> checkFiles(const ContainerInfo& container,
-                                                   BucketKeys& present, AbstractS3Client& client,
-                                                   int attempt,
+                                                   BucketKeys& present, BucketKeys& written,
+                                                   AbstractS3Client& client, int attempt,
                                                    const std::function<void()>& beforeUpload);

@@ -170,7 +170,7 @@ void SyncManager::processContainerInfo(const ContainerInfo& container, Run& run,
     const quint32 id = container.revisionId;
     logMessage(kLogInfo, "[%1] Start. Fileset revision id: %2", __func__, id);
     if (const std::optional<BucketKeys> used =
-            checkFiles(container, run.bucket.objects[id], *m_client, attempt,
+            checkFiles(container, run.bucket.objects[id], m_written, *m_client, attempt,
                        [&] { markQueued(container); })) {
         updateRevisionMetadata(*used);
         run.claimed.insert(used->begin(), used->end());
@@ -264,9 +264,12 @@ void SyncManager::updateRevisionMetadata(const BucketKeys& used)
     entry.set_revision_id(container.revisionId);
     entry.set_fileset_version(container.number);
     for (const BucketKey& key : used) {
-        // An address that devices have stays the same, for the caches between them and the bucket.
+        // An address that devices have stays the same, for the caches between them and the bucket,
+        // which would go on giving the old content of an object that has been replaced.
+        const bool isWritten = m_written.erase(key) > 0;
         const auto keptOrNew = [&](const std::string& url) {
-            return objectKeyOfUrl(url) == key.text() && !m_client->needsPresignedUrlRenewal(url)
+            return !isWritten && objectKeyOfUrl(url) == key.text() &&
+                           !m_client->needsPresignedUrlRenewal(url)
                        ? url
                        : m_client->generatePresignedUrl(key.text());
         };

@@ -51,6 +51,7 @@ private:
     const std::unique_ptr<AbstractS3Client> m_client;
     const int m_renewalTimer;
     std::atomic<bool> m_isLoaded = false;
+    BucketKeys m_written;       // since they got their addresses; changed only by `run`
     mutable std::mutex m_mutex; // guards the next; never held during a request to the bucket
     std::unordered_map<quint32, gpb_https_filesets::RevisionMetadata> m_revisions;
 };

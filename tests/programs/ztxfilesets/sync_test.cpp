@@ -170,7 +170,13 @@ TEST_F(Sync, FollowsARevisionThroughItsVersions)
     next("a jump", {0});
     ++version;
     files[1] = "one";
+    const std::string address = ask(12, version - 1).data_url().at(0);
+    const auto wouldDiffer = [&] { // from one made in this second
+        return S3Client(relay->settings).generatePresignedUrl("ZT12-0.data") != address;
+    };
+    ASSERT_TRUE(waitFor(wouldDiffer));
     next("a jump onto the same key", {0});
+    EXPECT_NE(ask(12, version).data_url().at(0), address);
 }
 
 TEST_F(Sync, UploadsOnlyWhatIsMissing)
