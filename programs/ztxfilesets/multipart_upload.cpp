@@ -114,7 +114,8 @@ private:
                                                   .key = m_key,
                                                   .query = {{"uploadId", m_uploadId}},
                                                   .headers = {{"Content-Type", "application/xml"}},
-                                                  .body = &body});
+                                                  .body = &body,
+                                                  .mayTakeLong = true});
             // The status is sent before the work is done: only the body tells how that went.
             answer.element("CompleteMultipartUploadResult");
             if (!answer.failed())

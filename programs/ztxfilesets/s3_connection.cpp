@@ -29,6 +29,7 @@ namespace {
 constexpr char kRegion[] = "auto";
 constexpr int kEventLoops = 4;
 constexpr size_t kLargestAnswer = 32 << 20; // a page of a listing has about one MiB at most
+constexpr std::chrono::duration<uint32_t> kLongestSilence = 10min;
 constexpr auto kQuitCheck = 100ms;
 // A request that pauses before its next try notices a cancellation only afterwards.
 constexpr auto kLongestFarewell = 1s;
@@ -229,10 +230,11 @@ struct S3Connection::Private {
     aws_uri endpoint{};
     Handle<aws_credentials_provider, aws_credentials_provider_release> credentials;
     aws_signing_config_aws signing{};
-    Handle<aws_s3_client, aws_s3_client_release> client;
+    Handle<aws_s3_client, aws_s3_client_release> client, patientClient;
 };
 
-S3Connection::S3Connection(const S3Settings& settings) : d(std::make_unique<Private>())
+S3Connection::S3Connection(const S3Settings& settings, std::chrono::seconds longestStall)
+    : d(std::make_unique<Private>())
 {
     const QString given = QString::fromStdString(settings.endpoint);
     const QUrl url(given.contains(QLatin1String("://")) ? given : "https://" + given);
@@ -279,7 +281,7 @@ S3Connection::S3Connection(const S3Settings& settings) : d(std::make_unique<Priv
     noProxy.env_var_type = AWS_HPEV_DISABLE;
     aws_http_connection_monitoring_options slowest{};
     slowest.minimum_throughput_bytes_per_second = 100'000;
-    slowest.allowable_throughput_failure_interval_seconds = 30;
+    slowest.allowable_throughput_failure_interval_seconds = uint32_t(longestStall.count());
     aws_s3_client_config config{};
     config.region = cursor(kRegion);
     config.client_bootstrap = bootstrap.get();
@@ -289,6 +291,9 @@ S3Connection::S3Connection(const S3Settings& settings) : d(std::make_unique<Priv
     config.connect_timeout_ms = 3000;
     config.monitoring_options = &slowest;
     d->client.reset(required(aws_s3_client_new(allocator(), &config)));
+    slowest.minimum_throughput_bytes_per_second = 1;
+    slowest.allowable_throughput_failure_interval_seconds = kLongestSilence.count();
+    d->patientClient.reset(required(aws_s3_client_new(allocator(), &config)));
 }
 
 S3Connection::~S3Connection() = default;
@@ -337,7 +342,8 @@ S3Answer S3Connection::send(const S3Request& request) const
     exchange->self = exchange;
     // Its shutdown comes only when we have let go of it, and without it there is no cancelling.
     Handle<aws_s3_meta_request, aws_s3_meta_request_release> running(
-        aws_s3_client_make_meta_request(d->client.get(), &options));
+        aws_s3_client_make_meta_request((request.mayTakeLong ? d->patientClient : d->client).get(),
+                                        &options));
     if (running) {
         while (finished.wait_for(kQuitCheck) != std::future_status::ready && !isQuitRequested()) {
         }

@@ -2,7 +2,8 @@
 // Any thread may call.
 //
 // A request is tried up to six times. It fails when no connection is made within 3 seconds, or less
-// than 100,000 bytes a second flow for 30; the quit flag ends it at once.
+// than 100,000 bytes a second flow for 30, where waiting for an answer counts as well; the quit
+// flag ends it at once.
 #pragma once
 
 #include <QString>
@@ -32,6 +33,7 @@ struct S3Request {
     std::string* body = nullptr; // as it was afterwards, unless the process is ending
     bool withCrc32 = false;
     std::string destination = {}; // a file for the object, which may then be of any size
+    bool mayTakeLong = false;     // the answer may come after ten minutes of silence
 };
 
 struct S3Answer {
@@ -56,7 +58,8 @@ std::string escapeForXml(const std::string& text);
 class S3Connection {
 public:
     // Sends nothing. Throws std::runtime_error.
-    explicit S3Connection(const S3Settings& settings);
+    explicit S3Connection(const S3Settings& settings,
+                          std::chrono::seconds longestStall = std::chrono::seconds(30));
     ~S3Connection();
 
     [[nodiscard]] S3Answer send(const S3Request& request) const;

@@ -383,6 +383,29 @@ TEST_F(Sync, AFailingCompletionIsTriedFourTimesAndAborted)
     EXPECT_EQ(openUploads(), 0u);
 }
 
+TEST_F(Sync, ACompletionMayTakeLongerThanOtherRequests)
+{
+    if (!begin())
+        return;
+    relay->setRule({{"match", "POST .*uploadId|location"}, {"hold", true}});
+    const auto hasty = std::make_shared<S3Connection>(relay->settings, 1s);
+    const auto provider = makeZstdS3BufferProvider(hasty, "object", 0);
+    std::string buffer = provider->acquireBuffer();
+    buffer.resize(10);
+    provider->releaseBuffer(buffer, false);
+    auto completed = std::async(std::launch::async, [&] { provider->finish(); });
+    const auto completions = [&] { return relay->requests("POST .*uploadId").size(); };
+    ASSERT_TRUE(waitFor([&] { return completions() > 0; }));
+    auto other = std::async(std::launch::async, [&] {
+        return hasty->send({"GetBucketLocation", "GET", {}, {{"location", ""}}});
+    });
+    EXPECT_TRUE(waitFor([&] { return relay->requests("location").size() > 2; }, 60'000));
+    relay->removeRule();
+    EXPECT_NO_THROW(completed.get());
+    EXPECT_EQ(completions(), 1);
+    EXPECT_FALSE(other.get().failed());
+}
+
 TEST_F(Sync, AbortsTheOpenUploadsOfAllPages)
 {
     if (!begin())
