@@ -10,6 +10,10 @@ using Type = LDAPExtractionType;
 
 namespace {
 
+// The indexes on names refuse more than about 2,700 bytes, and the whole extraction would fail.
+constexpr qsizetype kLongestDNBytes = 2500;
+constexpr qsizetype kLongestName = 800;
+
 // "cn=alice" is called "Alice".
 QString nameFromRdn(const QString& rdn)
 {
@@ -112,6 +116,11 @@ void ExtractTable::mergeObject(const QString& dn, Type type, const QString& uidP
     }
 
     const QStringList& levels = name.levels();
+    if (levels.join(QLatin1Char(',')).toUtf8().size() > kLongestDNBytes) {
+        logMessage(kLogFatal, "[%1] leaving out an entry whose DN is too long: %2...", __func__,
+                   dn.left(200));
+        return;
+    }
     Row* row = &findOrCreate(0, m_baseDN, {}, Type::Domain, {});
     for (qsizetype n = levels.size() - m_base.levels().size() - 1; n >= 0; --n) {
         row = &findOrCreate(row->id, levels[n] + QLatin1Char(',') + row->dn, levels[n],
@@ -119,7 +128,7 @@ void ExtractTable::mergeObject(const QString& dn, Type type, const QString& uidP
     }
     const QString pretty = prettyName.isEmpty() ? nameFromRdn(levels.value(0)) : prettyName;
     if (!pretty.isEmpty())
-        row->prettyName = pretty;
+        row->prettyName = pretty.left(kLongestName);
     m_bySpelling.insert(dn, row);
     m_byKey.clear();
 }

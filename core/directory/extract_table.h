@@ -28,7 +28,8 @@ public:
                  const QString& baseDN);
 
     // An object that the server has shown. Without a pretty name it is called after its RDN. One
-    // that doesn't lie below the base is left out, with a line in the log.
+    // that doesn't lie below the base is left out, with a line in the log, and so is one whose DN
+    // is longer than the database takes.
     void mergeObject(const QString& dn, LDAPExtractionType type, const QString& uidPart,
                      const QString& prettyName);
     // After all objects. Names that have no row make no clone.

@@ -1,4 +1,5 @@
 #include "directory/distinguished_name.h"
+#include "directory/extract_table.h"
 #include "directory/extraction.h"
 #include "runtime/clock.h"
 #include "runtime/process/process_guard.h"
@@ -95,6 +96,22 @@ TEST_F(ExtractionTest, KeepsOddNamesApartAndFindsTheirMemberships)
                            "Clone cn=All > cn=Doe\\, Jo", "Clone cn=All > cn=a+uid=2"));
     ASSERT_EQ(extract(), Status::Ok);
     EXPECT_EQ(rows(), first);
+}
+
+TEST_F(ExtractionTest, ANameTooLongForTheIndexesHarmsNoOtherEntry)
+{
+    QString longName; // doesn't compress
+    for (int i = 0; longName.size() < 4000; ++i)
+        longName += QCryptographicHash::hash(QByteArray::number(i), QCryptographicHash::Sha512)
+                        .toBase64(QByteArray::OmitTrailingEquals)
+                        .replace('+', '-');
+    ExtractTable table(database.connection(), 1, kDirectoryBase);
+    table.mergeObject("cn=" + longName + ',' + kDirectoryBase, LDAPExtractionType::User, {}, "ann");
+    table.mergeObject("ou=Staff," + kDirectoryBase, LDAPExtractionType::Group, {}, longName);
+    table.write();
+    EXPECT_EQ(rows().size(), 2); // the domain and the group
+    database.run("INSERT INTO admin.user_clone_group (type, name) "
+                 "SELECT type, pretty_name FROM admin.ldap_extract_tmp");
 }
 
 TEST_F(ExtractionTest, ABaseThatIsAnEntryItselfIsTheDomain)
