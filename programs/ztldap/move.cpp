@@ -63,10 +63,11 @@ void replaceExtract(const ZT::DatabaseConnectionPtr& connection,
                     const std::vector<DB_LDAPServer>& servers)
 {
     ZT::DatabaseQuery query(connection);
-    // Readers queue up behind this lock, so it doesn't wait for ever. It comes first and is the
-    // strongest: ids that the admin server commits after they were read would be lost, and a weaker
-    // lock would deadlock with that import at the truncation.
-    query.exec("SET LOCAL lock_timeout = '60s'");
+    // Readers queue up behind this lock, so it waits much shorter than the pause before the next
+    // check, which tries again. It comes first and is the strongest: ids that the admin server
+    // commits after they were read would be lost, and a weaker lock would deadlock with that import
+    // at the truncation.
+    query.exec("SET LOCAL lock_timeout = '5s'");
     query.exec("LOCK TABLE admin.ldap_extract IN ACCESS EXCLUSIVE MODE");
     // Both tables may have just grown from nothing, and the planner would join them row by row.
     query.exec("SET LOCAL enable_nestloop = off; SET LOCAL jit = off");
