@@ -57,6 +57,10 @@ constexpr char kREQUEST_USER_MANIFEST = 'M';
 constexpr char kREQUEST_RESOURCE_FORK = 'R';
 constexpr char kREQUEST_FILTER_MANIFEST = 'S';
 
+// Enough for a report on thousands of filesets, or for the users of a large school. Parsed, it can
+// take fifty times as much.
+constexpr quint32 kMaxRequestPayload = 4 << 20;
+
 // The 32 bytes that open every request.
 struct BoosterRequest {
     static constexpr int kSize = 32;

@@ -19,6 +19,8 @@ constexpr int kGoodByeMs = 1000;
 // Qt holds up to four times as much: in clear, encrypted, and on the way from one to the other.
 constexpr qint64 kReadBufferSize = 16 * 1024;
 constinit Budget unfinishedPayloads(512 << 20, 64 << 10);
+// Who asks on without reading gets the next answer when less than this is left of the others.
+constexpr qint64 kUnsentWhileAsking = 256 * 1024;
 // Requests that held the thread for less than this can't have cost another peer its chance.
 constexpr qint64 kNoticeableBusyMs = 250;
 
@@ -150,18 +152,17 @@ void SslSocket::handleReadyRead()
     const qint64 available = bytesAvailable();
     BoosterRequest request;
     if (isOpen() && peekBoosterRequest(*this, request)) {
+        if (state() == ConnectedState && !m_failed && unsentBytes() > kUnsentWhileAsking) {
+            m_requestTimer.stop();
+            m_requestBegun = false;
+            return; // until some has been taken
+        }
         // What isn't a request is its handler's to refuse.
         const quint32 payload = request.isValid() ? request.payloadSize() : 0;
         if (!m_payloadShare && !makeRoomFor(request, payload))
             return closeForTimeout();
-        if (available >= qint64{BoosterRequest::kSize} + payload) {
-            if (unsentBytes() <= kMaxFrameSize)
-                return handleRequest();
-            static LogThrottle throttle;
-            throttle.log(kLogWarn, "%1 asks on but takes no answers, closing the connection",
-                         describeSocket(*this));
-            return closeForTimeout();
-        }
+        if (available >= qint64{BoosterRequest::kSize} + payload)
+            return handleRequest();
     }
     if (state() != ConnectedState || m_failed)
         return closeForTimeout();
@@ -174,13 +175,14 @@ void SslSocket::handleReadyRead()
 
 bool SslSocket::makeRoomFor(const BoosterRequest& request, quint32 payload)
 {
-    if (payload <= kMaxFrameSize)
+    if (payload <= kMaxRequestPayload)
         m_payloadShare = unfinishedPayloads.take(payload);
     if (!m_payloadShare) {
         static LogThrottle throttle;
         throttle.log(kLogFatal, "Request %1 from %2 announces %3 bytes%4, closing the connection",
                      requestKindName(request.type), describeSocket(*this), payload,
-                     payload <= kMaxFrameSize ? ", for which other requests leave no room" : "");
+                     payload <= kMaxRequestPayload ? ", for which other requests leave no room"
+                                                   : "");
         return false;
     }
     // For decrypted bytes only: QSslSocket's own function would allow as many encrypted ones.
@@ -320,6 +322,8 @@ void SslSocket::noteAnswerTaken()
 {
     m_answerTaken = true;
     m_lastActivity.start();
+    if (bytesAvailable() > 0 && unsentBytes() <= kUnsentWhileAsking)
+        look(); // at a request that had to wait
     if (unsentBytes() == 0) {
         for (const auto& action : std::exchange(m_whenSent, {}))
             action();

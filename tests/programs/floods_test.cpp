@@ -21,16 +21,16 @@ TEST(Senders, ShareOneBudgetForUnfinishedRequests)
     const QByteArray piece(1 << 20, 'x');
     for (int round = 1; round <= 2; ++round) {
         std::vector<std::unique_ptr<QSslSocket>> flood;
-        for (int i = 0; i < 12; ++i) {
+        for (int i = 0; i < 132; ++i) {
             flood.push_back(server.connect("own", 20019));
-            flood.back()->write(requestBytes("Z2BL").replace(24, 4, "\x04\0\0\0", 4));
+            flood.back()->write(requestBytes("Z2BL").replace(24, 4, "\0\x40\0\0", 4));
             flood.back()->waitForBytesWritten();
         }
         ASSERT_TRUE(waitFor([&] {
             return server.process->log().count("other requests leave no room") == 4 * round;
         }));
         for (const auto& socket : flood) {
-            for (int i = 0; i < 63 && socket->state() == QAbstractSocket::ConnectedState; ++i) {
+            for (int i = 0; i < 3 && socket->state() == QAbstractSocket::ConnectedState; ++i) {
                 socket->write(piece);
                 while (socket->bytesToWrite() + socket->encryptedBytesToWrite() > 0 &&
                        socket->waitForBytesWritten()) {

@@ -236,33 +236,32 @@ TEST_F(SslServerTest, waits_for_nobody_to_take_the_good_bye)
     EXPECT_LT(longest, 500);
 }
 
-TEST_F(SslServerTest, serves_no_peer_that_asks_on_without_taking_its_answers)
+TEST_F(SslServerTest, serves_who_asks_on_only_as_fast_as_it_takes_its_answers)
 {
-    const QByteArray answer(10'000'000, 'x');
+    ZT::socketTimes().slowReader = 2000;
+    const QByteArray answer(1'000'000, 'x');
+    std::atomic<int> served{0};
     const TlsServer server([&](SslSocket*& socket) {
         BoosterRequest request;
         readBoosterRequest(*socket, request);
-        if (request.type != BR_SESSION_INIT) {
-            socket->write(BoosterReply(request));
-            return SslSocket::closeAndDeleteSocket(socket);
-        }
         socket->setStaleCheck(true);
         socket->writeRawData(answer.constData(), answer.size());
+        ++served;
     });
+    QByteArray requests;
+    for (int i = 0; i < 100; ++i)
+        requests += requestBytes("ZBSI");
     TlsPeer greedy(server);
     greedy.socket().setReadBufferSize(20);
-    QByteArray requests;
-    for (int i = 0; i < 20; ++i)
-        requests += requestBytes("ZBSI");
     greedy.send(requests);
-    ASSERT_TRUE(waitFor([&] { return greedy.socket().bytesAvailable() > 0; }));
-    QElapsedTimer clock;
-    clock.start();
-    TlsPeer device(server);
-    device.send(requestBytes("ZBHB"));
-    EXPECT_EQ(device.read(20).size(), 20);
+    ASSERT_TRUE(waitFor([&] { return served > 0; }));
     expectNobodyIsLeft();
-    EXPECT_LT(clock.elapsed(), 10'000);
+    EXPECT_LT(served, 20); // what the system's buffers hold
+
+    ZT::socketTimes().slowReader = 30'000;
+    TlsPeer busy(server);
+    busy.send(requests);
+    EXPECT_EQ(busy.read(100 * answer.size()).size(), 100 * answer.size());
 }
 
 TEST_F(SslServerTest, gives_up_on_silent_peers)
@@ -334,7 +333,7 @@ TEST_F(SslServerTest, limits_what_a_request_may_announce)
         socket->writeRawData(size.constData(), size.size());
         SslSocket::closeAndDeleteSocket(socket);
     });
-    const QByteArray whole = requestBytes("Z2BL", 0, QByteArray(kMaxFrameSize, 'x'));
+    const QByteArray whole = requestBytes("Z2BL", 0, QByteArray(kMaxRequestPayload, 'x'));
     TlsPeer largest(server);
     // Qt encrypts all that it is given before it sends any: the header goes ahead, to be in time.
     largest.send(whole.first(BoosterRequest::kSize));
@@ -343,10 +342,10 @@ TEST_F(SslServerTest, limits_what_a_request_may_announce)
         return socket.isEncrypted() && socket.bytesToWrite() + socket.encryptedBytesToWrite() == 0;
     }));
     largest.send(whole.sliced(BoosterRequest::kSize));
-    EXPECT_EQ(largest.read(8), QByteArray::number(kMaxFrameSize + BoosterRequest::kSize));
+    EXPECT_EQ(largest.read(8), QByteArray::number(kMaxRequestPayload + BoosterRequest::kSize));
 
     QByteArray request = requestBytes("Z2BL");
-    request.replace(24, 4, QByteArray::fromHex("04000001"));
+    request.replace(24, 4, QByteArray::fromHex("00400001"));
     TlsPeer device(server);
     device.send(request);
     EXPECT_TRUE(device.isCutOff());

@@ -166,8 +166,16 @@ TEST(WorkerPool, runs_128_downloads_at_once_and_refuses_more)
 
 TEST(WorkerPool, leaves_workers_to_others_however_much_one_device_asks_for)
 {
-    std::counting_semaphore<> mayEnd{0};
-    const Downloads downloads([&](ServerWorkItemNetwork&) { mayEnd.acquire(); });
+    std::counting_semaphore<> mayEnd{0}, ended{0};
+    const Downloads downloads([&](ServerWorkItemNetwork&) {
+        mayEnd.acquire();
+        ended.release();
+    });
+    const auto end = [&](int count) {
+        mayEnd.release(count);
+        while (count-- > 0)
+            ended.acquire();
+    };
     const auto started = [](int count, quint64 device) {
         int result = 0;
         for (int i = 0; i < count; ++i)
@@ -178,10 +186,10 @@ TEST(WorkerPool, leaves_workers_to_others_however_much_one_device_asks_for)
     EXPECT_EQ(started(20, 7), 16);
     EXPECT_EQ(started(20, 8), 16);
     EXPECT_EQ(started(20, 0), 20);
-    mayEnd.release(52);
+    end(52);
     ASSERT_TRUE(waitFor([] { return WorkerThreadPool::runningWorkerCount() == 0; }));
     EXPECT_EQ(started(1, 7), 1);
-    mayEnd.release();
+    end(1);
 }
 
 TEST(WorkerPool, closes_the_connection_however_a_download_ends)

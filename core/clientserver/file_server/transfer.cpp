@@ -14,6 +14,8 @@ constexpr quint8 kVersion1Marker = 10;
 constexpr qsizetype kPieceSize = 64 << 10;
 
 constinit Budget requestMemory(1 << 30, 1 << 20);
+// As many as one device may have workers don't take all of it. Enough for a list of 233,000 files.
+constexpr qint64 kMostOfDevice = 32 << 20;
 
 } // namespace
 
@@ -23,7 +25,9 @@ Transfer::Transfer(const ServerWorkItemNetwork& item)
 
 QByteArray Transfer::read(quint64 size, int timesInMemory)
 {
-    if (size <= kMaxFrameSize)
+    const bool isAllowed = size <= kMaxFrameSize &&
+                           (item.device == 0 || qint64(size) * timesInMemory <= kMostOfDevice);
+    if (isAllowed)
         m_memory = requestMemory.take(qint64(size) * timesInMemory);
     QByteArray bytes;
     QDeadlineTimer deadline(kIoTimeoutMs);

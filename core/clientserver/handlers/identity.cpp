@@ -5,18 +5,12 @@
 #include "proto/messages.h"
 #include "runtime/log_throttle.h"
 
-namespace {
-
-// Enough for the users of a large school. Parsed, a set can take twenty times its size.
-constexpr quint32 kLargestSet = 4 << 20;
-
-} // namespace
-
 bool ZTServerHandleIdentity(const BoosterRequest& request, RequestChannel& channel)
 {
     static LogThrottle throttle;
     const quint32 size = request.payloadSize();
-    const QByteArray payload = size ? channel.read(std::min(size, kLargestSet)) : QByteArray();
+    const QByteArray payload =
+        size ? channel.read(std::min(size, kMaxRequestPayload)) : QByteArray();
     if (payload.size() != size) {
         throttle.log(kLogFatal, "Illegal %1 packet received", "ClientIdentity");
         return false;

@@ -17,10 +17,6 @@ constexpr int kWipeStatus = 666;
 constexpr quint32 kKindOfClient = 1; // with a revision: the status "idle"
 constexpr quint32 kReinstallMark = 0xFFFF;
 
-// Enough for thousands of filesets with their scripts. Parsed, a report can take fifty times its
-// size.
-constexpr quint32 kLargestReport = 4 << 20;
-
 LogThrottle throttle;
 
 enum class Standing : quint32 { CarryOn = 0, Stop = 1, Archived = 2 };
@@ -51,7 +47,7 @@ bool writeAnswer(const BoosterRequest& request, RequestChannel& channel, const S
 // What is wrong with the report; null when `payload` has all of it.
 const char* readReport(const BoosterRequest& request, RequestChannel& channel, QByteArray& payload)
 {
-    if (request.param1 > kLargestReport)
+    if (request.param1 > kMaxRequestPayload)
         return "it is too large";
     payload = channel.read(request.param1);
     return payload.size() == request.param1 ? nullptr : "less has arrived than was announced";
