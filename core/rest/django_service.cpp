@@ -1,7 +1,8 @@
 #include "rest/django_service.h"
 
 #include "proto/messages.h"
-#include "runtime/log.h"
+#include "rest/calls_under_way.h"
+#include "runtime/log_throttle.h"
 #include "runtime/names/rest_keys.h"
 #include "runtime/singleton.h"
 
@@ -90,12 +91,17 @@ void DjangoService::refreshDashboardAssociation(const QString& message) const
 
 void reportRemoteWipeExecuted(quint64 clientId)
 {
+    static CallsUnderWay calls;
+    if (!calls.begin(clientId))
+        return;
     const ZT::DjangoService& service = ZT::DjangoService::instance();
     const RestCall report{.verb = "POST",
                           .path = fillText("clients/%1/remote_wipe_executed", clientId)};
     service.callLater(report, &service, [clientId](const NetworkReply& reply) {
+        calls.end(clientId);
+        static LogThrottle throttle;
         if (reply.failed())
-            logMessage(kLogFatal, "Failed to report the remote wipe of client %1: %2", clientId,
-                       reply.toString());
+            throttle.log(kLogFatal, "Failed to report the remote wipe of client %1: %2", clientId,
+                         reply.toString());
     });
 }

@@ -357,8 +357,10 @@ TEST_F(Requests, NewClientsGetARecordInTheInventory)
     };
     EXPECT_TRUE(isWanted());
 
-    logOn();
-    EXPECT_TRUE(waitFor([&] { return !isWanted(); }));
+    EXPECT_TRUE(waitFor([&] {
+        logOn();
+        return !isWanted();
+    }));
     const QJsonObject request = companion.requests(kCreate).last();
     EXPECT_TRUE(request["path"].toString().endsWith("?model_name=Client&ios_type="));
     EXPECT_EQ(request["body"].toString(),

@@ -2,6 +2,7 @@
 
 #include "clientserver/cache/server_db_cache.h"
 #include "proto/messages.h"
+#include "rest/calls_under_way.h"
 #include "rest/inventory_client.h"
 #include "runtime/log_throttle.h"
 
@@ -44,10 +45,14 @@ DB_User reportedUser(const BoosterRequest& request, const gpb_client::Login& log
     return user;
 }
 
-// The inventory service keeps what the device reports from now on under this record. Doesn't wait.
+// The inventory service keeps what the device reports from now on under this record. Doesn't wait;
+// a logon that has to be left out is made up for by the client's next one.
 void createInventoryClient(const DB_User& user)
 {
+    static CallsUnderWay calls(1000);
     const ucgid_t id = user.ucg_id;
+    if (!calls.begin(id))
+        return;
     logMessage(kLogInfo, "User %1 with fingerprint %2 will have its inventory_client created", id,
                user.unique_machine_id);
     ZTIClient client;
@@ -58,11 +63,12 @@ void createInventoryClient(const DB_User& user)
     InventoryClient::instance().postJsonWithCallback(
         fillText("client/update_or_create/?model_name=%1&ios_type=", ZTIClient::className()), cache,
         [cache, id](const NetworkReply& reply) {
+            calls.end(id);
             if (reply.failed()) {
-                logMessage(kLogFatal,
-                           "the client with ucgID %1 needs to be created in inventory, but the "
-                           "request to create failed with: %2, %3",
-                           id, reply.status, reply.toString());
+                throttle.log(kLogFatal,
+                             "the client with ucgID %1 needs to be created in inventory, but the "
+                             "request to create failed with: %2, %3",
+                             id, reply.status, reply.toString());
                 return;
             }
             logMessage(kLogInfo, "inventory_client creation response code for user %1 is %2", id,
