@@ -28,6 +28,7 @@ namespace {
 
 constexpr int kPeriodMs = 1000;
 constexpr std::chrono::seconds kExchangePeriod{30};
+constexpr std::chrono::seconds kAfterFailure{10};
 constexpr std::chrono::seconds kLongestEnd{28};
 constexpr std::chrono::seconds kLongestWaitForTasks{10};
 
@@ -170,6 +171,9 @@ void PeriodicChecks::end()
 
 bool PeriodicChecks::isWorkDue() const
 {
+    // Whatever is due now was due before, and would be tried every second.
+    if (m_hasFailed && !m_nextExchange.hasExpired())
+        return false;
     if (ServerDBCache::instance().isModelChanged()) {
         logMessage(kLogDebug, "handlePeriodicChecks, model update occurred");
         return true;
@@ -188,18 +192,20 @@ bool PeriodicChecks::isWorkDue() const
 
 void PeriodicChecks::exchangeWithDatabase()
 {
-    // From its end, so that a slow one doesn't hold the model's lock for good. Also after a
-    // failure: the next attempt comes with the next period, not with the next second.
-    const auto rest = qScopeGuard([this] { m_nextExchange = QDeadlineTimer(kExchangePeriod); });
+    // From its end, so that a slow one doesn't hold the model's lock for good.
+    const auto rest = qScopeGuard(
+        [this] { m_nextExchange = QDeadlineTimer(m_hasFailed ? kAfterFailure : kExchangePeriod); });
     checkLogLevelFile();
     const ServerDBCache& cache = ServerDBCache::instance();
     const bool wasAnnounced = cache.isModelChanged();
     const qint32 modelNumber = cache.getModelNumber();
+    m_hasFailed = true;
     runCycle("Admin DB: periodic checks", [](const ZT::DatabaseConnectionPtr& connection) {
         const auto preferences = DB_Preferences::getPreferences(connection, true);
         logChanges(*gPrefs(), preferences);
         setPrefs(preferences);
     });
+    m_hasFailed = false;
     // The notice that got lost would have ended the update's pause, too. After one that came, a
     // pause is that of the next update.
     if (!wasAnnounced && cache.getModelNumber() != modelNumber)

@@ -29,6 +29,7 @@ private:
     std::function<void()> m_closeRoads = [] {};
     QTimer m_timer;
     QDeadlineTimer m_nextExchange{0}; // not by the time of day, which may be set back
+    bool m_hasFailed = false;         // the last cycle
 };
 
 // A cycle of the server's cache in a transaction of that name, which does `first` before it. See
