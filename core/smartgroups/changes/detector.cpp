@@ -23,7 +23,7 @@ void InventorySmartGroupCacheChangeDetector::onPopulating(const UniqueJsonQuerie
                    m_awaited.size(), queries.size());
         return;
     }
-    m_awaited = queries;
+    m_awaited = m_awaitedByPass = queries;
     logMessage(kLogDebug,
                "Inventory change detector: waiting for results from %1 reports (new set of reports "
                "populated)",
@@ -35,6 +35,7 @@ void InventorySmartGroupCacheChangeDetector::onClientsReceived(const HashTaggedJ
                                                                const UcgIDVector& clients,
                                                                bool executedOrCached)
 {
+    const bool isForPass = m_awaitedByPass.erase(query) > 0;
     const Answer answer{clients, executedOrCached};
     Answer& stored = m_answers.try_emplace(query, answer).first->second;
     if (stored != answer) {
@@ -44,7 +45,7 @@ void InventorySmartGroupCacheChangeDetector::onClientsReceived(const HashTaggedJ
                    0, stored.clients.size(), clients.size(),
                    query.jsonQuery.value(QStringLiteral("name")).toString());
         stored = answer;
-        m_hasBatchChanged = true;
+        m_hasBatchChanged |= !isForPass;
     }
     m_awaited.erase(query);
     if (!m_awaited.empty())

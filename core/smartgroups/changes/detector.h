@@ -11,7 +11,8 @@ public:
     explicit InventorySmartGroupCacheChangeDetector(const IntegratedInventoryInquirer& inquirer);
 
     // From any thread: whether there was a change since the last call; true for the first. A change
-    // counts once all queries that were running with it have been answered.
+    // counts once all queries that were running with it have been answered. One that a pass finds
+    // is none: the pass evaluates that answer itself, and reports hardly ever give the same twice.
     bool takeChanged() { return m_isPublished.exchange(false); }
 
 private:
@@ -27,6 +28,7 @@ private:
 
     std::unordered_map<HashTaggedJsonQuery, Answer> m_answers;
     UniqueJsonQueries m_awaited;
+    UniqueJsonQueries m_awaitedByPass;
     bool m_hasBatchChanged = false;
     std::atomic<bool> m_isPublished{true};
 };

@@ -337,6 +337,18 @@ TEST_F(Schedule, GroupsFollowTheirReportsAndKeepTheirMembersWhenOneFails)
     EXPECT_TRUE(waitFor([&] { return work() == "1:102 3:101,102"; }));
 }
 
+TEST_F(Schedule, WhatAPassLearnsFromItsReportsBringsNoOther)
+{
+    answer("a", {101});
+    publish(smartGroup(1, allOf({inReport("a")})));
+    ASSERT_EQ(start(), FirstPass::Done);
+    work();
+    answer("a", {102});
+    const auto before = companion.requests(kReports).size();
+    EXPECT_EQ(evaluate(), "1:102");
+    EXPECT_EQ(companion.requests(kReports).size(), before + 1);
+}
+
 TEST_F(Schedule, AGroupCanBeRefreshedAfterAFastPass)
 {
     answer("fast", {101});
