@@ -11,6 +11,7 @@
 #include "runtime/singleton.h"
 
 #include <QCoreApplication>
+#include <QTimer>
 #include <QTimerEvent>
 
 using namespace std::chrono_literals;
@@ -21,6 +22,7 @@ constexpr int kTickMs = 500;
 constexpr int kQuitTickMs = 50;
 constexpr auto kWorkPeriod = 5s;
 constexpr auto kPingPeriod = 300s;
+constexpr auto kEnrolmentRetry = 30s;
 
 } // namespace
 
@@ -31,6 +33,10 @@ void scheduleSingleRequest(gpb_server::AdminRequestType code)
         ZT::AdminRequestData request;
         request.request.set_requesttype(code);
         request.performRequestProcessingOnThread();
+        // New devices are announced once; the others come by every few seconds anyway.
+        if (code == gpb_server::ZTS_ADD_AUTO_ENROLL_EVAL_SMART_GROUPS && request.reply.result() < 0)
+            QTimer::singleShot(kEnrolmentRetry, &AdminTimer::instance(),
+                               [code] { scheduleSingleRequest(code); });
     });
 }
 

@@ -7,11 +7,14 @@
 #include "runtime/quit_flag.h"
 #include "transport/io_threads.h"
 
+#include <QDeadlineTimer>
 #include <QTimer>
 
 namespace {
 
 constexpr int kRetryMs = 1000;
+// For who asks without a session: a few of them could keep all threads busy for good.
+constexpr int kStrangerMs = 60'000;
 // Those that wait for a thread hold a file as well, and the process needs some for other things.
 constexpr int kMaxConnections = 250;
 // Qt reads also while it waits to write: without a limit anybody could send faster than we answer.
@@ -35,6 +38,7 @@ void answerRequests(ZT::SslSocket& socket)
     const QString address = socket.peerAddress().toString();
     const quint16 port = socket.peerPort();
     bool hasServed = false;
+    QDeadlineTimer stranger(kStrangerMs);
     while (!isQuitRequested() && socket.state() == QAbstractSocket::ConnectedState) {
         ZT::AdminRequestData request(&socket);
         if (!request.readRequest())
@@ -44,6 +48,10 @@ void answerRequests(ZT::SslSocket& socket)
                        address, port, descriptor);
         request.prepareForScheduling();
         request.performRequestProcessingOnThread();
+        if (!request.session.isEmpty())
+            stranger = QDeadlineTimer(QDeadlineTimer::Forever);
+        else if (stranger.hasExpired())
+            break;
         // An idle console needs none.
         ZT::DatabaseMgr::releaseThreadConnection();
     }
