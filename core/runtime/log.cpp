@@ -3,6 +3,7 @@
 #include "runtime/paths.h"
 
 #include <QDateTime>
+#include <QDeadlineTimer>
 #include <QDir>
 #include <QFileInfo>
 #include <QMutexLocker>
@@ -19,11 +20,13 @@ std::atomic<int> enabledLevel{kLogDebug};
 namespace {
 
 constexpr qint64 kRotationRetryStep = 1024 * 1024;
+constexpr int kReopenMs = 1000;
 
 std::atomic<int> threshold{kLogDebug};
 std::atomic<bool> closed{false};
 std::atomic<qint64> sizeLimit{52428800};
 std::atomic<int> countLimit{10};
+QDeadlineTimer nextOpen; // under the file's mutex
 bool echoLines = false;
 QByteArray& tag = *new QByteArray; // never destroyed, like the file: threads may log at exit
 
@@ -236,6 +239,10 @@ void LogFile::write(const QByteArray& bytes)
     if (closed)
         return;
     QMutexLocker lock(&m_mutex);
+    if (!isOpen() && !fileName().isEmpty() && nextOpen.hasExpired()) {
+        nextOpen.setRemainingTime(kReopenMs); // the disk may have been full
+        open(fileName());
+    }
     if (!isOpen())
         return;
     QFile::write(bytes);

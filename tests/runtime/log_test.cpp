@@ -87,6 +87,18 @@ TEST_F(Log, GoesOnWritingWhenRotationFails)
     EXPECT_EQ(text().count("of many"), 20);
 }
 
+TEST_F(Log, BeginsAgainOnceAFileCanBeHad)
+{
+    const QString folderOfFile = folder.filePath("taken");
+    ASSERT_TRUE(QFile::copy(path, folderOfFile));
+    setupLogging(folderOfFile + "/test.log", kLogDebug, false, "TAG");
+    logMessage(kLogInfo, "nowhere to go");
+    ASSERT_TRUE(QFile::remove(folderOfFile));
+    QThread::msleep(1100);
+    logMessage(kLogInfo, "back");
+    EXPECT_TRUE(read(folderOfFile + "/test.log").contains("|back\n"));
+}
+
 TEST_F(Log, KeepsOneLineAFileUnderATinyLimit)
 {
     setMaxLogFileSize(1); // less than the header
