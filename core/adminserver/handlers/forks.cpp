@@ -7,6 +7,7 @@
 #include "filesets/store/container_builder.h"
 #include "filesets/store/fileset_paths.h"
 #include "filesets/store/uploads.h"
+#include "runtime/host/storage.h"
 #include "runtime/log.h"
 #include "runtime/paths.h"
 #include "transport/frame.h"
@@ -217,6 +218,9 @@ void duplicateFileset(ZT::AdminRequestData& request, const ZT::DatabaseConnectio
 
     const gpb_server::DuplicateFilesetFileInfoList list = dbFilesNoteOriginals(connection, source);
     logMessage(kLogDebug, "Duplicate fileset: copying %1 bytes", list.total_file_data_size());
+    if (!hasSpaceForUpload(availableDiskSpace(serverPaths().dataFolder),
+                           quint64(list.total_file_data_size()), 0, kKeptFree))
+        throw ZT::RequestFailure(kNoDiskSpace);
 
     request.suppressAnswer();
     WorkCopies& copies = workCopiesOf(request, connection);

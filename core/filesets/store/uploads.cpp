@@ -28,7 +28,6 @@ using namespace admin_result;
 
 namespace {
 
-constexpr quint64 kKeptFree = 100 << 20;
 constexpr qint64 kIdleSeconds = 5 * 60;
 constexpr quint64 kPieceSize = 256 << 10;
 

@@ -39,5 +39,7 @@ void expireStaleUploads();
 // Removes what a process that was killed has left of its uploads. Not while any are under way.
 void removeLostUploads();
 
+// What uploads and copies leave free on the disk.
+constexpr quint64 kKeptFree = 100 << 20;
 // Whether `reserve` bytes stay free once the rest of a fork has come.
 bool hasSpaceForUpload(quint64 free, quint64 size, quint64 present, quint64 reserve);

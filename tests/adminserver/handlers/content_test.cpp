@@ -678,6 +678,15 @@ TEST_F(Content, ScriptsFollowAMerge)
     EXPECT_EQ(embedded(other)[from["From/pre"]].path(), "/pre");
 }
 
+TEST_F(Content, ADuplicateNeedsRoomForItsFiles)
+{
+    if (!hasDataFolder())
+        return;
+    putFork(create(app, {"x"})["x"], 'D', "content");
+    database.run("UPDATE admin.file SET data_fork_size = 1::bigint << 60");
+    EXPECT_EQ(admin.ask(ZTS_DUPLICATE_FILESET, {app, other}).result, kNoDiskSpace);
+}
+
 TEST_F(Content, CopiesStayWhenNobodyKnowsWhetherTheirRowsWereCommitted)
 {
     if (!hasDataFolder())
