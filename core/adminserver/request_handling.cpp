@@ -114,7 +114,12 @@ void AdminRequestData::handle(const AdminRequestKind& kind, AuditFileWriter& aud
         std::optional<DatabaseTransaction> transaction;
         if (kind.hasTransaction())
             transaction.emplace(QStringLiteral("ADM, ") + codeName(), connection);
-        isModelLocked = !kind.isUpload() && !checkModelLock(connection);
+        {
+            std::optional<DatabaseTransaction> trial; // its end gives the lock back
+            if (kind.hasLateModelLock())
+                trial.emplace(QStringLiteral("model lock"), connection);
+            isModelLocked = !kind.isUpload() && !checkModelLock(connection);
+        }
         if (isModelLocked)
             return;
         // Before the handler, which may delete what is looked up.

@@ -45,6 +45,7 @@ constexpr unsigned kNoTransaction = AdminRequestKind::NoTransaction;
 constexpr unsigned kNotAudited = AdminRequestKind::NotAudited;
 constexpr unsigned kUpload = AdminRequestKind::Upload;
 constexpr unsigned kNotAnnounced = AdminRequestKind::NotAnnounced;
+constexpr unsigned kLateModelLock = AdminRequestKind::LateModelLock;
 constexpr unsigned kTranslated = AdminRequestKind::TranslatedDescription;
 
 // clang-format off
@@ -152,7 +153,7 @@ constexpr AdminRequestKind kKinds[] = {
      kForImagingUsers, {}, getAllUsersGroupsAndClones},
     {gpb_server::ZTS_DUPLICATE_FILESET, "duplicate fileset",
      {.object = group(1), .parent = group(2), .fileset = group(1)},
-     kChange, kFilesetsModify, duplicateFileset},
+     kChange | kLateModelLock, kFilesetsModify, duplicateFileset},
     {gpb_server::ZTS_NEW_FILESET_GROUP, "new fileset group", {},
      kChange},
     {gpb_server::ZTS_GET_ALL_FILESETS_AND_GROUPS, "Get All Filesets", {},

@@ -21,6 +21,9 @@ struct AdminRequestKind {
         // it asks for one when it needs one. Never under the model's lock.
         Upload = 32,
         TranslatedDescription = 64,
+        // The handler works for long before it changes anything, and then calls checkModelLock
+        // itself: whoever waits for the model's lock keeps all other changes out.
+        LateModelLock = 128,
     };
 
     gpb_server::AdminRequestType code;
@@ -36,6 +39,7 @@ struct AdminRequestKind {
     bool isAudited() const { return !(flags & NotAudited); }
     bool isAnnounced() const { return isChange() && !(flags & NotAnnounced); }
     bool isUpload() const { return flags & Upload; }
+    bool hasLateModelLock() const { return flags & LateModelLock; }
 };
 
 // Every code of the protocol has a row.

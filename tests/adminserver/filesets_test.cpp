@@ -3,11 +3,14 @@
 #include "filesets/store/store_files.h"
 #include "filesets/store/work_copies.h"
 #include "proto/messages.h"
+#include "runtime/db/database_mgr.h"
+#include "runtime/db/transaction.h"
 #include "runtime/host/files.h"
 #include "runtime/text.h"
 #include "support/admin_server.h"
 #include "support/change_feed.h"
 #include "support/filesets.h"
+#include "support/model_update.h"
 #include "transport/frame.h"
 #include "ztconsole/transfers.h"
 
@@ -377,7 +380,7 @@ TEST(Filesets, ADuplicationHoldsNobodyUpAndCopiesWhatItHasAnnounced)
     if (!inOwnFolders(Network::Own))
         return;
     Workshop shop;
-    const Ids ids = shop.create(shop.app, TestTree({"A/B/slow", "A/B/x"}));
+    const Ids ids = shop.create(shop.app, TestTree({"A/B/x", "A/B/slow"}));
     ASSERT_EQ(upload(*shop.console, ids["A/B/slow"], "slow"), kDone);
     ASSERT_EQ(upload(*shop.console, ids["A/B/x"], "first"), kDone);
     // The server can't open this until somebody writes: it stands for a long copy.
@@ -405,6 +408,28 @@ TEST(Filesets, ADuplicationHoldsNobodyUpAndCopiesWhatItHasAnnounced)
                   copy, [&] { EXPECT_EQ(upload(*shop.console, ids["A/B/x"], "other"), kDone); }),
               -1);
     EXPECT_THAT(filesOf(shop.database, copy), IsEmpty());
+
+    // An update of the model needn't wait for it, and is only in the way of its end.
+    const QStringList workCopies = workFolderNames();
+    const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
+    std::optional<ZT::DatabaseTransaction> update;
+    EXPECT_EQ(duplicateWhile(copy,
+                             [&] {
+                                 update.emplace("model update", connection);
+                                 EXPECT_TRUE(connection->advisoryTransactionLock(
+                                     14, ZT::DatabaseConnection::TryLock));
+                             }),
+              -1);
+    update.reset();
+    EXPECT_EQ(workFolderNames(), workCopies);
+    const auto isCopying = [] { return workFolderNames().filter(".").size() == 1; };
+    EXPECT_EQ(duplicateWhile(makeFileset(shop.database, "Updated"),
+                             [&] {
+                                 EXPECT_TRUE(waitFor(isCopying));
+                                 EXPECT_EQ(updateModel(), 1);
+                                 EXPECT_TRUE(isCopying()); // nothing unfinished is published
+                             }),
+              0);
 
     // The folders of the source stay for the copies.
     EXPECT_EQ(duplicateWhile(copy,

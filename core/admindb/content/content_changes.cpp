@@ -335,7 +335,7 @@ int dbChangeFileId(const ZT::DatabaseConnectionPtr& connection, quint32 revision
         const QString source = latestForkPath(fileId, fork);
         if (!QFile::exists(source))
             continue;
-        if (!copies.copyFork(fileId, newId, fork) || !copies.flush()) {
+        if (!copies.copyFork(fileId, newId, fork)) {
             logMessage(kLogFatal, "%1: failed to move the file '%2' to '%3'", __func__, source,
                        workCopyPath(newId, fork));
             return kNotCopied;

@@ -150,4 +150,6 @@ void dbReorderScriptIDs(const ZT::DatabaseConnectionPtr& connection, quint32 rev
             throw std::runtime_error(
                 fillText("failed to change the id of file %1", file.id).toStdString());
     }
+    if (!copies.finish())
+        throw std::runtime_error("failed to store the work copies of scripts");
 }

@@ -233,6 +233,8 @@ void duplicateFileset(ZT::AdminRequestData& request, const ZT::DatabaseConnectio
     if (!copy->copyFiles(list, copies))
         throw ZT::RequestFailure(kIllegalRequest);
 
+    if (!request.checkModelLock(connection))
+        throw ZT::RequestFailure(kModelUpdateRunning);
     beginContentChange(request, connection);
     if (dbFilesHaveOriginalsChanged(connection)) {
         logMessage(kLogFatal,
@@ -242,4 +244,6 @@ void duplicateFileset(ZT::AdminRequestData& request, const ZT::DatabaseConnectio
     }
     dbFilesDuplicateRecords(connection, sourceId, targetId,
                             dbCopyAllRevisionsForFileset(connection, source, targetId));
+    if (!copies.finish())
+        throw ZT::RequestFailure(kIllegalRequest);
 }

@@ -15,7 +15,6 @@
 #include "transport/ssl_socket.h"
 
 #include <QDirIterator>
-#include <QRandomGenerator>
 #include <QRegularExpression>
 
 #include <map>
@@ -119,8 +118,7 @@ bool openTemporaryFile(Upload& upload, const QString& finalPath, QFile& file)
         return false;
     }
     const bool isNew = upload.path.isEmpty();
-    file.setFileName(isNew ? fillText("%1.%2", finalPath, QRandomGenerator::global()->generate64())
-                           : upload.path);
+    file.setFileName(isNew ? unfinishedCopyPath(finalPath) : upload.path);
     // A revert of the model removes the temporary files too; nothing may be appended to a hole.
     if (!file.open(QIODevice::ReadWrite | QIODevice::Unbuffered |
                    (isNew ? QIODevice::NewOnly : QIODevice::ExistingOnly)) ||

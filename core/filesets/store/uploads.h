@@ -36,7 +36,8 @@ using UploadCheck = std::function<void(const ZT::DatabaseConnectionPtr& connecti
 
 // Drops the uploads that nothing has been written to for five minutes.
 void expireStaleUploads();
-// Removes what a process that was killed has left of its uploads. Not while any are under way.
+// Removes what a process that was killed has left of its uploads and copies. Not while any are
+// under way.
 void removeLostUploads();
 
 // What uploads and copies leave free on the disk.

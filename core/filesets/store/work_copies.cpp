@@ -3,9 +3,11 @@
 #include "filesets/store/fileset_paths.h"
 #include "filesets/store/store_files.h"
 #include "runtime/paths.h"
+#include "runtime/text.h"
 
 #include <QDirIterator>
 #include <QFile>
+#include <QRandomGenerator>
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -47,6 +49,23 @@ bool makeAdminWorkFolder()
     return QFileInfo(folder).isDir() || makeDirectory(folder, true);
 }
 
+bool syncAdminWorkFolder()
+{
+    const QByteArray path = QFile::encodeName(adminWorkFolderPath(serverPaths().dataFolder));
+    const int folder = ::open(path, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (folder < 0)
+        return false;
+    // Some file systems can't do that, and say so.
+    const bool isSynced = fsync(folder) == 0 || errno == EINVAL;
+    ::close(folder);
+    return isSynced;
+}
+
+QString unfinishedCopyPath(const QString& workCopy)
+{
+    return fillText("%1.%2", workCopy, QRandomGenerator::global()->generate64());
+}
+
 void cleanAdminWorkFolder()
 {
     constexpr qsizetype kShortestName = 6;
@@ -62,14 +81,19 @@ void cleanAdminWorkFolder()
 
 bool WorkCopies::copyFork(quint32 fromFileId, quint32 toFileId, char fork, const Progress& progress)
 {
-    QFile source(latestForkPath(fromFileId, fork));
-    QFile copy(workCopyPath(toFileId, fork));
-    if (!source.open(QIODevice::ReadOnly | QIODevice::Unbuffered) || !makeAdminWorkFolder())
+    QFile source;
+    const auto openSource = [&] {
+        source.setFileName(latestForkPath(fromFileId, fork));
+        return source.open(QIODevice::ReadOnly | QIODevice::Unbuffered);
+    };
+    // Again, since an update of the model may have published it in between.
+    if ((!openSource() && !openSource()) || !makeAdminWorkFolder())
         return false;
-    copy.remove(); // never written over: it can be a second name of the published fork
-    if (!copy.open(QIODevice::WriteOnly | QIODevice::Unbuffered))
+    const QString workCopy = workCopyPath(toFileId, fork);
+    QFile copy(unfinishedCopyPath(workCopy));
+    if (!copy.open(QIODevice::WriteOnly | QIODevice::NewOnly | QIODevice::Unbuffered))
         return false;
-    m_paths.append(copy.fileName());
+    m_copies.push_back({copy.fileName(), workCopy});
     QByteArray piece(kPieceSize, Qt::Uninitialized);
     for (qint64 left = source.size(); left > 0;) {
         const qint64 count = source.read(piece.data(), std::min(left, kPieceSize));
@@ -85,23 +109,39 @@ bool WorkCopies::copyFork(quint32 fromFileId, quint32 toFileId, char fork, const
 
 bool WorkCopies::flush()
 {
-    for (; m_flushed < m_paths.size(); ++m_flushed) {
-        QFile file(m_paths[m_flushed]);
+    for (; m_flushed < m_copies.size(); ++m_flushed) {
+        QFile file(m_copies[m_flushed].path);
         if (!file.open(QIODevice::ReadOnly) || fdatasync(file.handle()) != 0)
             return false;
     }
     return true;
 }
 
+bool WorkCopies::finish()
+{
+    if (m_finished == m_copies.size())
+        return true;
+    if (!flush())
+        return false;
+    for (; m_finished < m_copies.size(); ++m_finished) {
+        auto& [path, workCopy] = m_copies[m_finished];
+        if (::rename(QFile::encodeName(path), QFile::encodeName(workCopy)) != 0)
+            return false;
+        path = workCopy;
+    }
+    return syncAdminWorkFolder();
+}
+
 void WorkCopies::keep()
 {
-    m_paths.clear();
-    m_flushed = 0;
+    m_copies.erase(m_copies.begin(), m_copies.begin() + qsizetype(m_finished));
+    discard();
 }
 
 void WorkCopies::discard()
 {
-    for (const QString& path : std::as_const(m_paths))
-        QFile::remove(path);
-    keep();
+    for (const Copy& copy : m_copies)
+        QFile::remove(copy.path);
+    m_copies.clear();
+    m_flushed = m_finished = 0;
 }

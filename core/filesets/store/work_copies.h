@@ -4,9 +4,10 @@
 // A fork is named by its file's id and 'D' (data) or 'R' (resource).
 #pragma once
 
-#include <QStringList>
+#include <QString>
 
 #include <functional>
+#include <vector>
 
 QString workCopyPath(quint32 fileId, char fork);
 // The work copy if there is one, else the path in the store.
@@ -19,6 +20,11 @@ quint32 filesetRevisionZtdCrc(quint32 fileId, char fork);
 
 // Creates ADMINWORK when it is missing.
 [[nodiscard]] bool makeAdminWorkFolder();
+// Returns when the names in it are on the disk, as a file's own sync doesn't promise.
+[[nodiscard]] bool syncAdminWorkFolder();
+// Where a work copy grows. An update of the model publishes none with such a name, and the next
+// start removes it.
+QString unfinishedCopyPath(const QString& workCopy);
 // Removes all work copies.
 void cleanAdminWorkFolder();
 
@@ -35,16 +41,24 @@ public:
     WorkCopies(const WorkCopies&) = delete;
     WorkCopies& operator=(const WorkCopies&) = delete;
 
-    // Makes the latest content of one file's fork the work copy of another's.
+    // Makes the latest content of one file's fork that of another's, once finish() is called.
     [[nodiscard]] bool copyFork(quint32 fromFileId, quint32 toFileId, char fork,
                                 const Progress& progress = {});
-    // Returns when all copies are on the disk: their rows must not outlive them in a power cut.
+    // Returns when all contents are on the disk. After a long copy, so that finish() is quick.
     [[nodiscard]] bool flush();
+    // Makes them work copies, and returns when that is on the disk: their rows must not outlive
+    // them in a power cut. Only under the model's lock, since an update publishes all work copies.
+    [[nodiscard]] bool finish();
 
-    void keep();
+    void keep(); // those that are finished; no row can tell of the others
     void discard();
 
 private:
-    QStringList m_paths;
-    qsizetype m_flushed = 0; // of them
+    struct Copy {
+        QString path;
+        QString workCopy;
+    };
+    std::vector<Copy> m_copies;
+    size_t m_flushed = 0; // of them
+    size_t m_finished = 0;
 };
