@@ -180,7 +180,8 @@ int finishFork(const UploadChunk& chunk, const QFile& file, const UploadCheck& c
                            chunk.crc);
     dbFilesetRevisionSetIsModified(connection, {*revisionId});
     if (::rename(QFile::encodeName(file.fileName()),
-                 QFile::encodeName(workCopyPath(chunk.fileId, chunk.fork))) != 0)
+                 QFile::encodeName(workCopyPath(chunk.fileId, chunk.fork))) != 0 ||
+        !syncAdminWorkFolder())
         return kNoDiskSpace;
     transaction.commit();
     return kDone;
