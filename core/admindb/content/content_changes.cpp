@@ -320,22 +320,23 @@ void dbFilesBatchDeleteItems(const ZT::DatabaseConnectionPtr& connection, const 
                counts.valueInt(1));
 }
 
-int dbChangeFileId(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId, quint32 fileId,
+int dbChangeFileId(const ZT::DatabaseConnectionPtr& connection, const DB_File& file,
                    PropertyMap& properties, WorkCopies& copies)
 {
     quint32 newId = 0;
     ZT::logFailure(
         [&] {
-            newId = dbFilesCloneFile(connection, fileId);
-            dbFilesBatchDeleteItems(connection, {fileId}, revisionId);
+            newId = dbFilesCloneFile(connection, file.id);
+            dbFilesBatchDeleteItems(connection, {file.id}, file.fileset_revision_id);
         },
-        "dbFilesChangeItemID: unable to change ID of file %1 to %2, reason = %3", fileId, newId);
-    bool hasContent = false;
+        "dbFilesChangeItemID: unable to change ID of file %1 to %2, reason = %3", file.id, newId);
+    // A duplicate has no forks on the disk for those that are empty.
+    bool hasContent = file.data_fork_size == 0 && file.resource_fork_size == 0;
     for (const char fork : {'D', 'R'}) {
-        const QString source = latestForkPath(fileId, fork);
+        const QString source = latestForkPath(file.id, fork);
         if (!QFile::exists(source))
             continue;
-        if (!copies.copyFork(fileId, newId, fork)) {
+        if (!copies.takeOverFork(file.id, newId, fork)) {
             logMessage(kLogFatal, "%1: failed to move the file '%2' to '%3'", __func__, source,
                        workCopyPath(newId, fork));
             return kNotCopied;
@@ -345,8 +346,8 @@ int dbChangeFileId(const ZT::DatabaseConnectionPtr& connection, quint32 revision
         hasContent = true;
     }
     if (!hasContent) {
-        logMessage(kLogFatal, "%1: file %2 not found", __func__, fileId);
+        logMessage(kLogFatal, "%1: file %2 not found", __func__, file.id);
         return kNoContent;
     }
-    return changeScriptFileId(fileId, newId, properties) ? 0 : kNotCopied;
+    return changeScriptFileId(file.id, newId, properties) ? 0 : kNotCopied;
 }

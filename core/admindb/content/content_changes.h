@@ -65,8 +65,8 @@ void dbFilesBatchDeleteItems(const ZT::DatabaseConnectionPtr& connection, const 
                              quint32 revisionId);
 
 // Gives the file a new id, higher than all others: its row, its list, its forks, which the caller
-// makes work copies (WorkCopies::finish), and its scripts in `properties`. 0; 149: it has no
-// content; 140: that can't be copied, or the file is no script. After a failure the transaction
-// must be undone.
-[[nodiscard]] int dbChangeFileId(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
-                                 quint32 fileId, PropertyMap& properties, WorkCopies& copies);
+// makes work copies (WorkCopies::finish), and its scripts in `properties`. 0; 149: its content is
+// lost; 140: that can't be copied, or the file is no script. After a failure the transaction must
+// be undone.
+[[nodiscard]] int dbChangeFileId(const ZT::DatabaseConnectionPtr& connection, const DB_File& file,
+                                 PropertyMap& properties, WorkCopies& copies);

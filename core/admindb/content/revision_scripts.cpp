@@ -146,7 +146,7 @@ void dbReorderScriptIDs(const ZT::DatabaseConnectionPtr& connection, quint32 rev
         if (DBFileGetter(connection, ids[place], file) != 0 ||
             file.fileset_revision_id != revisionId)
             logMessage(kLogFatal, "%1: file %2 not found", __func__, ids[place]);
-        else if (dbChangeFileId(connection, revisionId, file.id, properties, copies) != 0)
+        else if (dbChangeFileId(connection, file, properties, copies) != 0)
             throw std::runtime_error(
                 fillText("failed to change the id of file %1", file.id).toStdString());
     }

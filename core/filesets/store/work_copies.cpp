@@ -107,6 +107,17 @@ bool WorkCopies::copyFork(quint32 fromFileId, quint32 toFileId, char fork, const
     return setFileOwnership(copy.fileName(), 0660);
 }
 
+bool WorkCopies::takeOverFork(quint32 fromFileId, quint32 toFileId, char fork)
+{
+    const QString workCopy = workCopyPath(toFileId, fork);
+    const QString copy = unfinishedCopyPath(workCopy);
+    if (!makeAdminWorkFolder() ||
+        ::link(QFile::encodeName(latestForkPath(fromFileId, fork)), QFile::encodeName(copy)) != 0)
+        return copyFork(fromFileId, toFileId, fork);
+    m_copies.push_back({copy, workCopy});
+    return setFileOwnership(copy, 0660);
+}
+
 bool WorkCopies::flush()
 {
     for (; m_flushed < m_copies.size(); ++m_flushed) {

@@ -44,6 +44,9 @@ public:
     // Makes the latest content of one file's fork that of another's, once finish() is called.
     [[nodiscard]] bool copyFork(quint32 fromFileId, quint32 toFileId, char fork,
                                 const Progress& progress = {});
+    // The same for a file that replaces the other one. It takes neither time nor space where the
+    // content can have a second name.
+    [[nodiscard]] bool takeOverFork(quint32 fromFileId, quint32 toFileId, char fork);
     // Returns when all contents are on the disk. After a long copy, so that finish() is quick.
     [[nodiscard]] bool flush();
     // Makes them work copies, and returns when that is on the disk: their rows must not outlive

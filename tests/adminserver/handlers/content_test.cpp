@@ -17,6 +17,8 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "zephtor/zt_gpb/ZTClientMessages.pb.h"
 
 using namespace admin_result;
@@ -546,7 +548,8 @@ TEST_F(Content, ScriptsAreEmbeddedAndGetIdsInTheirOrder)
 {
     if (!hasDataFolder())
         return;
-    TestTree tree({"Scripts/a", "Scripts/b", "Scripts/c", "Scripts/d", "Scripts/check"});
+    TestTree tree(
+        {"Scripts/a", "Scripts/b", "Scripts/c", "Scripts/d", "Scripts/check", "Scripts/empty"});
     tree.file("Scripts/d").sd = "list";
     const Ids ids = create(later, tree);
     const quint32 foreign = create(other, {"foreign"})["foreign"];
@@ -558,10 +561,12 @@ TEST_F(Content, ScriptsAreEmbeddedAndGetIdsInTheirOrder)
     putFork(check, 'D', "latest");
     putFork(check, 'R', "icon");
 
-    // Without content the second can't get a new id, and the copies of the first go again.
+    // Without its content the second can't get a new id, and the copies of the first go again.
+    database.run(fillText("UPDATE admin.file SET data_fork_size = 9 WHERE id = %1", b));
     const QStringList workCopies = workFolderNames();
-    const QByteArray list = propertiesWithScripts(
-        {{ScriptKind::Activation, {a, d, foreign, b}}, {ScriptKind::Requirements, {check}}});
+    const QByteArray list =
+        propertiesWithScripts({{ScriptKind::Activation, {a, d, foreign, b, ids["Scripts/empty"]}},
+                               {ScriptKind::Requirements, {check}}});
     EXPECT_EQ(setProperties(later, list).result, kUnexpectedError);
     EXPECT_EQ(workFolderNames(), workCopies);
     EXPECT_EQ(file(d).name(), "d");
@@ -570,14 +575,17 @@ TEST_F(Content, ScriptsAreEmbeddedAndGetIdsInTheirOrder)
     const Handled done = setProperties(later, list);
     ASSERT_EQ(done.result, kDone);
     const QList<quint32> order = scriptsIn(properties(later), ScriptKind::Activation);
-    ASSERT_EQ(order.size(), 4);
-    EXPECT_TRUE(order[0] == a && order[1] > foreign && order[2] == foreign && order[3] > order[1]);
+    ASSERT_EQ(order.size(), 5);
+    EXPECT_TRUE(order[0] == a && order[1] > foreign && order[2] == foreign && order[3] > order[1] &&
+                order[4] > order[3]);
     EXPECT_EQ(file(foreign).fileset_id(), other);
     EXPECT_EQ(file(order[1]).security_descriptor(), "list");
     EXPECT_EQ(readFileContents(workCopyPath(order[1], 'D')), "data of d");
     EXPECT_EQ(readFileContents(workCopyPath(order[1], 'R')), "resource of d");
+    EXPECT_TRUE(std::filesystem::equivalent(workCopyPath(order[1], 'R').toStdString(),
+                                            workCopyPath(d, 'R').toStdString()));
     EXPECT_EQ(readFileContents(workCopyPath(order[3], 'D')), "data of b");
-    EXPECT_EQ(filesOf(database, later).size(), 5);
+    EXPECT_EQ(filesOf(database, later).size(), 6);
     EXPECT_EQ(descriptors(), 1);
     EXPECT_EQ(embedded(later)[check].path(), "/Scripts/check");
     EXPECT_EQ(embedded(later)[check].contents(), "latest");
