@@ -171,7 +171,7 @@ SmartFilterEvaluationThread::SmartFilterEvaluationThread(SmartFilterMembershipDa
               if (auto reports = collectIntegratedReports(data, inquirer, stop))
                   m_outcome = Outcome{
                       evaluateSmartFilters(std::move(data), std::move(reports->results), stop),
-                      reports->anyFailed};
+                      reports->anyFailed, reports->isServiceSilent};
           } catch (const std::exception& error) {
               logMessage(kLogFatal, "failed to evaluate smart filters because of error: %1",
                          error.what());

@@ -29,6 +29,7 @@ public:
     struct Outcome {
         EvaluationResults results;
         bool reportFailed = false; // then the groups that use it are missing
+        bool isInventorySilent = false;
     };
 
     // Starts at once. `completion` is called on the pass's thread when it has finished, and not

@@ -1,6 +1,8 @@
 #include "smartgroups/evaluation/reports.h"
 
 #include "admindb/clients/client_lookups.h"
+#include "inventory/component_registry.h"
+#include "inventory/query.h"
 #include "rest/json.h"
 #include "runtime/log.h"
 #include "smartgroups/changes/inquirer.h"
@@ -14,6 +16,19 @@ namespace {
 
 using Results = std::unordered_map<HashTaggedJsonQuery, UcgIDVector>;
 
+struct Answered {
+    Results results; // without the queries that have failed
+    bool byService = false;
+};
+
+// A rule with an empty value makes a query that is never sent.
+bool canBeAsked(const HashTaggedJsonQuery& stored)
+{
+    Query query = Query::fromVariantMap(stored.jsonQuery);
+    query.columns = {InventoryQueryField()}; // the inquirer sets its own
+    return ZTIComponentRegistry::isEmpty() || query.isValid();
+}
+
 // Filled on the inquirer's thread while the pass waits.
 class Answers {
 public:
@@ -22,7 +37,7 @@ public:
         const std::lock_guard lock(m_mutex);
         if (!isSubset) {
             m_isWaiting = true;
-            m_results.clear();
+            m_answered = {};
             m_awaited = queries;
             logMessage(kLogDebug,
                        "Smart Filter: waiting for results from %1 reports (new set of reports "
@@ -43,9 +58,10 @@ public:
         const std::lock_guard lock(m_mutex);
         if (!m_isWaiting)
             return;
+        m_answered.byService |= executedOrCached;
         // One about anything else is never run, and has no clients.
         if (executedOrCached || !buildClientQuery(query.jsonQuery))
-            m_results[query] = clients;
+            m_answered.results[query] = clients;
         else
             logMessage(kLogDebug, "[%1] new failed query: %2", __func__,
                        toJsonBody(query.jsonQuery));
@@ -58,13 +74,12 @@ public:
         m_completed.notify_all();
     }
 
-    // Without the queries that have failed.
-    std::optional<Results> wait(std::stop_token stop)
+    std::optional<Answered> wait(std::stop_token stop)
     {
         std::unique_lock lock(m_mutex);
         if (!m_completed.wait(lock, stop, [this] { return m_isComplete; }))
             return std::nullopt;
-        return m_results;
+        return m_answered;
     }
 
 private:
@@ -73,11 +88,11 @@ private:
     bool m_isWaiting = false; // what comes before our set is announced belongs to an earlier one
     bool m_isComplete = false;
     UniqueJsonQueries m_awaited;
-    Results m_results;
+    Answered m_answered;
 };
 
-std::optional<Results> ask(IntegratedInventoryInquirer& inquirer, const UniqueJsonQueries& queries,
-                           std::stop_token stop)
+std::optional<Answered> ask(IntegratedInventoryInquirer& inquirer, const UniqueJsonQueries& queries,
+                            std::stop_token stop)
 {
     const auto answers = std::make_shared<Answers>();
     const auto announced =
@@ -116,14 +131,15 @@ std::optional<IntegratedReports> collectIntegratedReports(ZT::SmartFilterMembers
     }
     if (queries.empty())
         return IntegratedReports();
-    std::optional<Results> results = ask(inquirer, queries, stop);
-    if (!results)
+    std::optional<Answered> answered = ask(inquirer, queries, stop);
+    if (!answered)
         return std::nullopt;
+    Results& results = answered->results;
 
     const size_t removed = std::erase_if(data.groups, [&](const auto& entry) {
         const auto& [id, group] = entry;
         if (std::ranges::all_of(inventoryQueriesOf(group.rule.get()),
-                                [&](const auto& query) { return results->contains(query); }))
+                                [&](const auto& query) { return results.contains(query); }))
             return false;
         logMessage(kLogInfo,
                    "Smart Filter: removing smart filter from evaluation set due to failed reports; "
@@ -133,5 +149,9 @@ std::optional<IntegratedReports> collectIntegratedReports(ZT::SmartFilterMembers
     });
     if (removed > 0)
         logMessage(kLogWarn, "Smart Filter: one ore more integrated reports failed");
-    return IntegratedReports{std::move(*results), removed > 0};
+    const bool isServiceSilent =
+        !answered->byService && std::ranges::any_of(queries, [&](const auto& query) {
+            return !results.contains(query) && canBeAsked(query);
+        });
+    return IntegratedReports{std::move(results), removed > 0, isServiceSilent};
 }

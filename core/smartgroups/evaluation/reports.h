@@ -11,6 +11,7 @@ class IntegratedInventoryInquirer;
 struct IntegratedReports {
     std::unordered_map<HashTaggedJsonQuery, UcgIDVector> results;
     bool anyFailed = false;
+    bool isServiceSilent = false; // it was asked, and answered nothing at all
 };
 
 // Asks the inquirer and waits for it, on another thread than its own. Groups whose query about

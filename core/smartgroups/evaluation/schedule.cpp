@@ -85,13 +85,13 @@ SmartFilterSchedule::evaluateAtStart(const std::function<bool()>& isCancelled)
         m_pass.reset();
         return FirstPass::BrokenOff;
     }
-    const bool isComplete = queueResults();
+    const bool hasInventory = queueResults();
     // The first report covers all devices anyway.
     tries([&] {
         writeResults(connection, "ZTEvaluateSmartFiltersCompleted_WriteToDatabaseImmediately");
     });
     logMessage(kLogDebug, "Smart Filter: filter evaluation was completed synchronously");
-    return isComplete ? FirstPass::Done : FirstPass::Failed;
+    return hasInventory ? FirstPass::Done : FirstPass::Failed;
 }
 
 void SmartFilterSchedule::check(bool isWorkingRun)
@@ -162,7 +162,7 @@ void SmartFilterSchedule::startSmartFilterEvaluation(const ZT::DatabaseConnectio
         m_with.filterDataChanged();
 }
 
-// Whether the pass has evaluated all that it could.
+// False when the pass has failed, or the inventory is out of reach.
 bool SmartFilterSchedule::queueResults()
 {
     auto outcome = std::exchange(m_pass, nullptr)->takeOutcome();
@@ -177,7 +177,7 @@ bool SmartFilterSchedule::queueResults()
     if (m_queuedResults)
         outcome->results.merge(*m_queuedResults); // of a group in both the newer stays
     m_queuedResults = std::move(outcome->results);
-    return !outcome->reportFailed;
+    return !outcome->isInventorySilent;
 }
 
 void SmartFilterSchedule::onPassFinished()

@@ -349,6 +349,26 @@ TEST_F(Schedule, WhatAPassLearnsFromItsReportsBringsNoOther)
     EXPECT_EQ(companion.requests(kReports).size(), before + 1);
 }
 
+TEST_F(Schedule, StartsWithoutSomeReportsButNotWithoutTheInventory)
+{
+    QJsonObject empty = inReport("empty");
+    QJsonObject query = empty["qualifier"].toObject();
+    query["criteria"] =
+        QJsonObject{{"logic", "and"},
+                    {"expressions", QJsonArray{QJsonObject{{"component", "Client"},
+                                                           {"column", "serial_number"},
+                                                           {"operator", "is"},
+                                                           {"qualifier", ""}}}}};
+    empty["qualifier"] = query;
+    publish(smartGroup(1, allOf({empty})) + smartGroup(2, kLab));
+    EXPECT_EQ(start(), FirstPass::Done);
+    publish(smartGroup(3, allOf({inReport("gone")})));
+    EXPECT_EQ(start(), FirstPass::Failed);
+    answer("a", {101});
+    publish(smartGroup(4, allOf({inReport("a")})));
+    EXPECT_EQ(start(), FirstPass::Done);
+}
+
 TEST_F(Schedule, AGroupCanBeRefreshedAfterAFastPass)
 {
     answer("fast", {101});
