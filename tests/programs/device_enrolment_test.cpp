@@ -34,6 +34,7 @@ TEST(DeviceEnrolment, ANewDesktopIsEnrolledThoughACycleLosesItsConnection)
     EXPECT_TRUE(has(fleet.ask(kTls, "new", kNewLogon), "\"last_user_id\": 0"));
     EXPECT_TRUE(fleet.companion->requests(kCreateInInventory).isEmpty());
 
+    fleet.companion->change(kCreateInInventory, {{"status", 503}});
     fleet.database.run("DROP FUNCTION die CASCADE");
     EXPECT_TRUE(fleet.comesTo(kStatuses, "101/10=4"));
     ASSERT_TRUE(waitFor([&] { return !fleet.companion->requests(kCreateInInventory).isEmpty(); }));
@@ -48,6 +49,16 @@ TEST(DeviceEnrolment, ANewDesktopIsEnrolledThoughACycleLosesItsConnection)
         });
     }));
     EXPECT_TRUE(has(fleet.ask(kTls, "new", kNewLogon), qPrintable("\"last_user_id\": " + id)));
+
+    // The record that the inventory service has refused is made up for by a logon.
+    fleet.companion->change(kCreateInInventory, {});
+    const QString isMissing = "SELECT needs_inventory_client FROM admin.user WHERE ucg_id = " + id;
+    EXPECT_TRUE(fleet.comesTo(isMissing, "1"));
+    EXPECT_TRUE(waitFor([&] {
+        fleet.publish(nats_subjects::kServerUpdateModelFinished, "{}");
+        fleet.ask(kTls, "new", kNewLogon);
+        return fleet.database.read(isMissing) == "0";
+    }));
     EXPECT_TRUE(has(fleet.ask(kBus, "new", "ZTtk model_version=1 user_id=" + id), "Lab-new"));
 }
 

@@ -1,9 +1,11 @@
 #include "admindb/clients/client_context.h"
 
 #include "admindb/access/permissions.h"
+#include "admindb/clients/client_updates.h"
 #include "admindb/clients/items.h"
 #include "rest/clients.h"
 #include "rest/inventory_client.h"
+#include "runtime/db/database_mgr.h"
 #include "runtime/db/query.h"
 #include "runtime/values.h"
 
@@ -14,6 +16,7 @@ namespace {
 struct Records {
     QVariantList properties;
     QStringList deviceIds;
+    std::vector<qint64> ids;
 };
 
 // By class name and iOS type.
@@ -24,8 +27,19 @@ std::map<std::pair<QString, QString>, Records> groupRecords(const PendingClients
         Records& records = groups[{client.className, client.iosType}];
         records.properties.append(client.record.properties());
         records.deviceIds.append(client.record.deviceId());
+        records.ids.push_back(client.record.zephtorId());
     }
     return groups;
+}
+
+// Each computer's next logon then creates its record by itself.
+void leaveToLogons(const std::vector<qint64>& ids)
+{
+    try {
+        dbUsersResetInventoryFlag(ZT::DatabaseMgr::getConnection(), ids);
+    } catch (const std::exception&) {
+        // It stands in the log.
+    }
 }
 
 } // namespace
@@ -45,13 +59,15 @@ void PendingClients::send() const
                    records.deviceIds.join(", "));
         const NetworkReply reply = InventoryClient::instance().updateOrCreateClient(
             records.properties, key.first, key.second, alreadyLocked);
-        if (reply.failed())
-            logMessage(kLogFatal,
-                       "the client needs to be created in inventory, but the request to create "
-                       "failed with: %1, %2",
-                       reply.toString(), reply.errorNumber);
-        else
+        if (!reply.failed()) {
             logMessage(kLogDebug, "inventory_client creation/update successful");
+            continue;
+        }
+        logMessage(kLogFatal,
+                   "the client needs to be created in inventory, but the request to create "
+                   "failed with: %1, %2",
+                   reply.toString(), reply.errorNumber);
+        leaveToLogons(records.ids);
     }
 }
 

@@ -119,6 +119,19 @@ void dbUsersResetInventoryFlag(const ZT::DatabaseConnectionPtr& connection)
         "[%1]: Error resetting inventory flag, reason = %2", __func__);
 }
 
+void dbUsersResetInventoryFlag(const ZT::DatabaseConnectionPtr& connection,
+                               const std::vector<qint64>& clients)
+{
+    ZT::logFailure(
+        [&] {
+            ZT::DatabaseQuery query(connection, "UPDATE admin.user SET needs_inventory_client = 1 "
+                                                "WHERE ucg_id = ANY(?::bigint[])");
+            query.addBindValue(ZT::idArray(clients));
+            query.exec();
+        },
+        "[%1]: Error resetting inventory flag, reason = %2", __func__);
+}
+
 void dbGenericClientUpdateLastConnectedToZtxServer(const ZT::DatabaseConnectionPtr& connection,
                                                    qint64 since)
 {

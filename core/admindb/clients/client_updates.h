@@ -31,8 +31,10 @@ struct ClientCheckIn {
 void dbUsersTableUpdateClientModelNumber(const ZT::DatabaseConnectionPtr& connection,
                                          std::span<const ClientCheckIn> checkIns);
 
-// Makes every client create its record in the inventory service anew.
+// Makes every client, or each of these, create its record in the inventory service anew.
 void dbUsersResetInventoryFlag(const ZT::DatabaseConnectionPtr& connection);
+void dbUsersResetInventoryFlag(const ZT::DatabaseConnectionPtr& connection,
+                               const std::vector<qint64>& clients);
 
 // Tells the web application when clients were last here; `since` in seconds since 1970.
 void dbGenericClientUpdateLastConnectedToZtxServer(const ZT::DatabaseConnectionPtr& connection,
