@@ -182,6 +182,20 @@ int dbFilesGetItemByNameParentFileset(const ZT::DatabaseConnectionPtr& connectio
         __func__, name, parentId, revisionId);
 }
 
+IDSet dbFilesetsWithFolderTree(const ZT::DatabaseConnectionPtr& connection, quint32 folderId)
+{
+    const IDSet folders = dbFoldersGetFoldersWithParentRecursive(connection, {folderId});
+    return ZT::logFailure(
+        [&] {
+            return selectIds<IDSet>(connection,
+                                    "SELECT DISTINCT fileset_id FROM admin.fileset_revision "
+                                    "WHERE id IN (SELECT fileset_revision_id FROM admin.file "
+                                    "WHERE parent_id = ANY(?::bigint[]))",
+                                    ZT::idArray(folders));
+        },
+        "[%1]: unable to find the filesets of folder %2, reason = %3", __func__, folderId);
+}
+
 std::vector<quint32>
 dbFilesGetWithParentAndFilesetRevision(const ZT::DatabaseConnectionPtr& connection,
                                        quint32 parentId, quint32 revisionId)

@@ -23,6 +23,8 @@ std::vector<DB_File> dbFilesGetAllFilesetRevisionFiles(const ZT::DatabaseConnect
 int dbFilesGetItemByNameParentFileset(const ZT::DatabaseConnectionPtr& connection,
                                       const QString& name, quint32 parentId, quint32 revisionId,
                                       DB_File& file);
+// The filesets that have files in the folder or below it.
+IDSet dbFilesetsWithFolderTree(const ZT::DatabaseConnectionPtr& connection, quint32 folderId);
 // The ids of a revision's files in one folder.
 std::vector<quint32>
 dbFilesGetWithParentAndFilesetRevision(const ZT::DatabaseConnectionPtr& connection,

@@ -11,13 +11,16 @@ namespace {
 constexpr quint32 kKeptBits = 0xFFFFFF08;
 constexpr char kSetVerification[] = "zephtor_bits = (zephtor_bits & ?) | ?";
 
-// The folders of the revision that are this one or lie below it.
+// The folders of the revision that are this one or lie below it. Without the predefined ones, which
+// every fileset hangs in.
 IDSet collectFolderInfo(const ZT::DatabaseConnectionPtr& connection, quint32 folderId,
                         quint32 revisionId)
 {
     IDSet folders;
-    for (const auto& [id, folder] : dbFilesGetAllFoldersOfFileset(connection, revisionId, false))
-        folders.insert(id);
+    for (const auto& [id, folder] : dbFilesGetAllFoldersOfFileset(connection, revisionId, true)) {
+        if (id >= kFirstOrdinaryFolder)
+            folders.insert(id);
+    }
     if (folderId == kRootFolder)
         return folders;
     const IDSet below = dbFoldersGetFoldersWithParentRecursive(connection, {folderId});
@@ -56,16 +59,16 @@ IDSet setFolderTreeMode(const ZT::DatabaseConnectionPtr& connection, quint32 fol
                         quint32 revisionId)
 {
     const IDSet folders = collectFolderInfo(connection, folderId, revisionId);
-    ZT::logFailure(
+    const IDSet changed = ZT::logFailure(
         [&] {
-            changeRows(connection,
-                       "UPDATE admin.folder SET unix_mode = ? "
-                       "WHERE id = ANY(?::bigint[]) AND unix_mode <> ?",
-                       mode, ZT::idArray(folders), mode);
+            return selectIds<IDSet>(connection,
+                                    "UPDATE admin.folder SET unix_mode = ? "
+                                    "WHERE id = ANY(?::bigint[]) AND unix_mode <> ? RETURNING id",
+                                    mode, ZT::idArray(folders), mode);
         },
         "dbFoldersSetMode: unable to set mode, reason = %1");
     setOnFiles(connection, folderId, revisionId, kAttributesFailure, "unix_mode = ?", mode);
-    return dbFilesTouchAllFilesetRevisionsWithFolderTrees(connection, {folderId});
+    return dbFilesTouchAllFilesetRevisionsWithFolderTrees(connection, changed);
 }
 
 IDSet setFolderTreeOwnership(const ZT::DatabaseConnectionPtr& connection, quint32 folderId,

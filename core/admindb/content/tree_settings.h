@@ -1,5 +1,5 @@
 // One setting for a folder of a revision and all below it, in the caller's transaction (see
-// lockFilesetContent). The root stands for the whole revision.
+// lockFilesetContent). The root stands for the whole revision, and stays as it is itself.
 //
 // Files change in this revision alone. Its folders are shared, so that every revision with files
 // below a changed folder is marked modified; the result is their filesets.

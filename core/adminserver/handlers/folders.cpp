@@ -6,9 +6,12 @@
 #include "admindb/content/content_tree.h"
 #include "admindb/content/file_info.h"
 #include "admindb/content/fileset_changes.h"
+#include "admindb/content/filesets.h"
 #include "admindb/content/tree_settings.h"
 #include "adminserver/handlers/content_requests.h"
 #include "runtime/log.h"
+
+#include <functional>
 
 using namespace admin_result;
 using gpb_server::NameComment;
@@ -35,6 +38,23 @@ gpb_server::FileFolderInfo requiredFolder(const ZT::DatabaseConnectionPtr& conne
     return info;
 }
 
+// Filesets share folders: the change of one reaches more of them than the request names.
+void requireChangeLevel(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection,
+                        const IDSet& filesetIds)
+{
+    std::vector<ObjectKey> keys;
+    for (const quint32 id : filesetIds)
+        keys.push_back({KeyType::Fileset, id});
+    request.requireLevel(connection, keys, AdminPermissionLevel::Change);
+}
+
+void beginFolderChange(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection,
+                       quint32 folderId)
+{
+    beginContentChange(request, connection);
+    requireChangeLevel(request, connection, dbFilesetsWithFolderTree(connection, folderId));
+}
+
 void announceFolderChange(ZT::AdminRequestData& request,
                           const ZT::DatabaseConnectionPtr& connection, quint32 folderId,
                           const IDSet& filesetIds)
@@ -42,6 +62,22 @@ void announceFolderChange(ZT::AdminRequestData& request,
     queueRevisionChangePackets(request, filesetIds);
     if (gpb_server::FileFolderInfo info; getFolderInfo(connection, folderId, info) == 0)
         setChangePacketPayload(request.changePacket, info);
+}
+
+// `change` gives the filesets whose folders it has changed.
+void changeFolderTree(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection,
+                      const std::function<IDSet(quint32 folderId, quint32 revisionId)>& change)
+{
+    const auto folderId = quint32(request.request.datafield1());
+    const auto revisionId = quint32(request.request.datafield5());
+    beginContentChange(request, connection, {revisionKey(revisionId)});
+    const quint32 filesetId = dbFilesetGetFilesetIdByRevisionId(connection, revisionId);
+    if (filesetId == 0)
+        throw ZT::RequestFailure(kItemNotFound);
+    IDSet touched = change(folderId, revisionId);
+    requireChangeLevel(request, connection, touched);
+    touched.insert(filesetId);
+    announceFolderChange(request, connection, folderId, touched);
 }
 
 } // namespace
@@ -128,7 +164,7 @@ void changeFolder(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr
     const auto parentId = quint32(request.request.datafield2());
     const auto texts = requiredPayload<NameComment>(request);
     const bool isMove = request.additionalData.isEmpty();
-    beginContentChange(request, connection);
+    beginFolderChange(request, connection, folderId);
     if (isMove)
         requireTargetFolder(connection, parentId);
     requiredFolder(connection, folderId);
@@ -203,7 +239,7 @@ void setFolderAttributes(ZT::AdminRequestData& request, const ZT::DatabaseConnec
     folder.unix_mode = quint32(fields.datafield4());
     folder.folder_flags = quint32(fields.datafield6());
     folder.sd = request.additionalData;
-    beginContentChange(request, connection);
+    beginFolderChange(request, connection, folder.id);
     setChangePacketPreviousPayload(request.changePacket, requiredFolder(connection, folder.id));
     dbSetFolderAttributes(connection, folder);
     announceFolderChange(request, connection, folder.id,
@@ -214,24 +250,20 @@ void setFolderAttributes(ZT::AdminRequestData& request, const ZT::DatabaseConnec
 
 void setMultiFileMode(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    const auto folderId = quint32(request.request.datafield1());
-    const auto revisionId = quint32(request.request.datafield5());
-    beginContentChange(request, connection, {revisionKey(revisionId)});
-    announceFolderChange(
-        request, connection, folderId,
-        setFolderTreeMode(connection, folderId, quint32(request.request.datafield2()), revisionId));
+    const auto mode = quint32(request.request.datafield2());
+    changeFolderTree(request, connection, [&](quint32 folderId, quint32 revisionId) {
+        return setFolderTreeMode(connection, folderId, mode, revisionId);
+    });
 }
 
 void setMultiFileOwnership(ZT::AdminRequestData& request,
                            const ZT::DatabaseConnectionPtr& connection)
 {
-    const auto folderId = quint32(request.request.datafield1());
-    const auto revisionId = quint32(request.request.datafield5());
-    beginContentChange(request, connection, {revisionKey(revisionId)});
-    announceFolderChange(request, connection, folderId,
-                         setFolderTreeOwnership(connection, folderId,
-                                                qint32(request.request.datafield2()),
-                                                qint32(request.request.datafield3()), revisionId));
+    const auto owner = qint32(request.request.datafield2());
+    const auto group = qint32(request.request.datafield3());
+    changeFolderTree(request, connection, [&](quint32 folderId, quint32 revisionId) {
+        return setFolderTreeOwnership(connection, folderId, owner, group, revisionId);
+    });
 }
 
 void setMultiFileVerification(ZT::AdminRequestData& request,

@@ -259,6 +259,8 @@ TEST_F(Content, RequestsThatAreRefusedChangeNothing)
         {ZTS_CHANGE_FOLDER, {a, b}, {}, kWrongParameter},
         {ZTS_CHANGE_FOLDER, {b, 99}, junk, kInvalidParameter},
         {ZTS_SET_FOLDER_ATTRIBUTES, {x}, someAcl(), kItemNotFound},
+        {ZTS_SET_MULTI_FILE_MODE, {99, 0777, 0, 0, none, app}, {}, kItemNotFound},
+        {ZTS_SET_MULTI_FILE_OWNERSHIP, {a, 1, 1, 0, 0, app}, {}, kItemNotFound},
         {ZTS_NEW_FILE, {none, 0, 0, 0, 0, 0, app, app}, nameComment("n"), kWrongParameter},
         {ZTS_NEW_FILE, {a, 0, 0, 0, 0, 0, app, app}, junk, kInvalidParameter},
         {ZTS_DELETE_FILE, {a}, {}, -1},
@@ -294,7 +296,7 @@ TEST_F(Content, RequestsThatAreRefusedChangeNothing)
 
 TEST_F(Content, TheLevelIsThatOfTheFilesetWhichIsReallyWritten)
 {
-    const Ids own = create(other, {"O/o"});
+    const Ids own = create(other, {"O/o", "A/shared"});
     const Ids ids = create(later, {"A/x"});
     const quint32 a = ids["A"], x = ids["A/x"], o = own["O/o"];
     database.run(fillText("INSERT INTO admin.admin_fileset_permissions VALUES (1, %1, 2)", app));
@@ -312,6 +314,10 @@ TEST_F(Content, TheLevelIsThatOfTheFilesetWhichIsReallyWritten)
         {kMerge, {own["O"], a, other, later}, {}},
         {ZTS_SET_FILESET_PROPERTIES, {other, later}, propertiesWithScripts({})},
         {ZTS_DELETE_FOLDER, {a, other, later}, {}},
+        {ZTS_CHANGE_FOLDER, {a}, nameComment("n")},
+        {ZTS_CHANGE_FOLDER, {a, own["O"]}, {}},
+        {ZTS_SET_FOLDER_ATTRIBUTES, {a, 1, 1, 0777}, {}},
+        {ZTS_SET_MULTI_FILE_MODE, {99, 0777, 0, 0, other, other}, {}},
         {ZTS_SET_MULTI_FILE_MODE, {a, 0777, 0, 0, later, other}, {}},
         {ZTS_SET_MULTI_FILE_OWNERSHIP, {a, 1, 1, 0, later, other}, {}},
         {ZTS_SET_MULTI_FILE_VERIFICATION, {a, other, 1, later}, {}},
@@ -457,6 +463,15 @@ TEST_F(Content, FolderSettingsReachEveryRevisionAndFileSettingsOnlyTheirOwn)
     EXPECT_EQ(file(others["A/B/o"]).zephtor_flags(), 9u);
     EXPECT_EQ(file(others["A/B/o"]).security_descriptor(), "list");
     EXPECT_THAT(takeModified(database), ElementsAre(other));
+
+    // A whole revision is nobody else's matter.
+    const Ids apart = create(app, {"Apart/z"});
+    const std::string root = folder(99).SerializeAsString();
+    admin.ask(ZTS_SET_MULTI_FILE_MODE, {99, 0700, 0, 0, app, app});
+    admin.ask(ZTS_SET_MULTI_FILE_OWNERSHIP, {99, 1, 1, 0, app, app});
+    EXPECT_EQ(folder(apart["Apart"]).unix_mode(), 0700u);
+    EXPECT_EQ(folder(99).SerializeAsString(), root);
+    EXPECT_THAT(takeModified(database), ElementsAre(app));
 }
 
 TEST_F(Content, ADeleteLeavesTheFoldersOfOtherRevisions)
