@@ -13,6 +13,8 @@
 #include <QJsonDocument>
 #include <QJsonObject>
 
+#include <set>
+
 using namespace admin_result;
 
 namespace {
@@ -135,6 +137,18 @@ void setFilesetDependencies(ZT::AdminRequestData& request,
         dbFilesetGetFilesetIdByRevisionId(connection, revisionId));
     dbFilesetGetRevisionDependencies(connection, stored);
     setChangePacketPreviousPayload(request.changePacket, stored);
+
+    // What is needed already may stay, also when it is hidden.
+    std::set<std::pair<quint32, quint32>> present;
+    for (const gpb_server::FilesetAndRevisionId& needed : stored.dependencies())
+        present.insert({needed.filesetid(), needed.revisionid()});
+    std::vector<ObjectKey> added;
+    for (const gpb_server::FilesetAndRevisionId& needed : wanted.dependencies()) {
+        if (!present.contains({needed.filesetid(), needed.revisionid()}))
+            added.insert(added.end(), {{KeyType::Fileset, needed.filesetid()},
+                                       revisionKey(needed.revisionid())});
+    }
+    request.requireLevel(connection, added, AdminPermissionLevel::Read);
 
     dbFilesetSetRevisionDependencies(connection, wanted);
     dbFilesetRevisionSetIsModified(connection, {revisionId});

@@ -389,6 +389,16 @@ TEST_F(Content, DependenciesAreSeenFromBothSides)
         ASSERT_EQ(revision.dependent_size(), 1);
         EXPECT_EQ(revision.dependent(0).revisionid(), other);
     }
+
+    // What is hidden may stay, and nothing of it may be added.
+    database.run(fillText("INSERT INTO admin.admin_fileset_permissions VALUES (1, %1, 3)", app));
+    EXPECT_EQ(admin.ask(ZTS_SET_FILESET_DEPENDENCIES, {other}, wanted).result, kDone);
+    for (const quint32 filesetId : {app, other}) {
+        wanted.mutable_dependencies(1)->set_filesetid(filesetId);
+        wanted.mutable_dependencies(1)->set_revisionid(app);
+        EXPECT_EQ(admin.ask(ZTS_SET_FILESET_DEPENDENCIES, {other}, wanted).result,
+                  kPermissionDenied);
+    }
 }
 
 TEST_F(Content, ListsAnswerWithWhatTheyHaveFound)
