@@ -192,6 +192,11 @@ void adminProcessNewUsers(ZT::AdminRequestData& request,
             break;
         addedById[entry.id()] = &(*added.add_userdata() = entry);
     }
+    // An Apple device may have had its item before, anywhere in the tree.
+    std::vector<ObjectKey> addedKeys;
+    for (const Entry& entry : added.userdata())
+        addedKeys.push_back({KeyType::Device, entry.id()});
+    request.requireLevel(connection, addedKeys, AdminPermissionLevel::Change);
     savepoint.commit();
 
     bulkDBUserClientGroupData(connection, addedById);

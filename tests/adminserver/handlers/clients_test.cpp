@@ -236,12 +236,18 @@ TEST(Clients, AreArchivedLockedAndWipedAsFarAsTheLevelAllows)
         EXPECT_EQ(fleet.change(AdminRequestType(code), {1}, garbage), kInvalidParameter) << code;
     EXPECT_EQ(stored(), "9 3 1 0");
 
-    fleet.run("INSERT INTO admin.admin_ucg_permissions VALUES (2, 11, 2), (2, 10, 3), (2, 12, 3)");
+    fleet.run("INSERT INTO admin.user_clone_group (id, type, name, serial_or_mac) "
+              "VALUES (14, 24, 'pad', 'DMP1');"
+              "INSERT INTO public.generic_genericclient (id, zephtor_id, serial_number) "
+              "VALUES (1, 14, 'DMP1');"
+              "INSERT INTO admin.admin_ucg_permissions "
+              "VALUES (2, 11, 2), (2, 10, 3), (2, 12, 3), (2, 14, 3)");
     const auto denied = [&](int code, const QList<quint64>& fields, const QByteArray& data = {}) {
         EXPECT_EQ(fleet.change(AdminRequestType(code), fields, data), kPermissionDenied) << code;
     };
     denied(7, {11, 0});
     denied(23, {}, items({"0 type: 13 name: 'd' parent_id: 10"}));
+    denied(23, {}, items({"0 type: 24 name: 'new' SerialOrMAC: 'DMP1'"}));
     denied(26, {1}, items({"13", "11"}));
     denied(27, {0}, client);
     denied(30, {}, bytesOf<CloneItemResponse>("items { original_id: 13 parent_id: 10 }"));
