@@ -221,7 +221,8 @@ void LDAPTimer::tick(const ZT::DatabaseConnectionPtr& connection)
     for (DB_LDAPServer& server : servers.all) {
         if (!isSelected(server))
             continue;
-        const bool isDue = server.extraction_interval < server.last_extract_date.secsTo(now);
+        const qint64 age = server.last_extract_date.secsTo(now);
+        const bool isDue = age < 0 || server.extraction_interval < age; // < 0: the clock went back
         if (servers.isAuthenticationOnly(server)) {
             if (isDue &&
                 !refreshServerExtractionInfo(connection, now, LDAPExtractionStatus::Ok, server))

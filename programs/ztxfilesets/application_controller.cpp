@@ -165,8 +165,10 @@ try {
         return;
     const msg::KeyValueEntry entry = m_record.read();
     const SyncProgress progress = SyncProgress::fromJson(entry.value);
+    // Of either sign: the clock may have been set back.
+    const qint64 age = std::abs(entry.created.msecsTo(QDateTime::currentDateTimeUtc()));
     if (!progress.hasFailed() || !entry.created.isValid() ||
-        entry.created.msecsTo(QDateTime::currentDateTimeUtc()) < m_periods.restAfterFailure.count())
+        age < m_periods.restAfterFailure.count())
         return;
     logMessage(kLogFatal, "The last status was %1, resetting the counter in order to retry",
                entry.value);

@@ -124,6 +124,12 @@ TEST(Ztldap, ExtractsWhatIsDueOrAskedFor)
     ASSERT_TRUE(importer.waitForTick());
     EXPECT_EQ(system.rows(read).size(), 3);
     EXPECT_EQ(events(system.database), "insert 1, auth_extracted 2017");
+
+    // The clock is set back by a day.
+    system.database.run(
+        "UPDATE admin.ldap_server SET last_extract_date = last_extract_date + 86400");
+    ASSERT_TRUE(importer.waitForTick());
+    EXPECT_EQ(events(system.database), "insert 1, auth_extracted 2017");
 }
 
 TEST(Ztldap, AnOrphanStaysForItsTimeAndKeepsItsRowWhenItReturns)
