@@ -11,7 +11,11 @@
 #include "runtime/quit_flag.h"
 
 #include <QCryptographicHash>
+#include <QJsonArray>
+#include <QJsonDocument>
+#include <QTimer>
 
+#include <atomic>
 #include <map>
 #include <mutex>
 #include <set>
@@ -21,6 +25,9 @@ namespace {
 // Of announced sessions. One that is left out enters with its console's logon.
 constexpr size_t kMaxAnnounced = 10'000;
 constexpr qsizetype kMaxHashLength = 256;
+
+constexpr char kLocksPath[] = "restrictions/operations/user_operations/";
+constexpr std::chrono::seconds kLocksRetry{30};
 
 class Question;
 
@@ -114,6 +121,37 @@ SessionState refresh(const QString& hash, bool create, const QHostAddress& addre
     loadAdminRecord(stored, answer);
     record = stored;
     return state;
+}
+
+RestCall removalOfLocks(const QString& hash)
+{
+    return {.verb = "DELETE", .path = kLocksPath + encodeForUrl(hash) + "/"};
+}
+
+// False when some may be left.
+bool tryToRemoveLocksOfEndedSessions()
+{
+    const ZT::DjangoService& service = ZT::DjangoService::instance();
+    const NetworkReply reply = service.get(kLocksPath);
+    const QJsonDocument locks = QJsonDocument::fromJson(reply.body);
+    if (reply.failed() || !locks.isArray())
+        return false;
+    QSet<QString> owners;
+    for (const QJsonValue& lock : locks.array())
+        owners.insert(lock[QLatin1String("owner")][QLatin1String("session_key_hash")].toString());
+    owners.remove(QString());
+    bool isComplete = true;
+    for (const QString& hash : owners) {
+        if (isQuitRequested())
+            break;
+        if (!getAdminRecord(hash).isEmpty())
+            continue; // they go with its end
+        QVariantMap session;
+        const bool isRemoved = askAuthService(hash, session) == SessionState::Refused &&
+                               !service.call(removalOfLocks(hash)).failed();
+        isComplete = isComplete && isRemoved;
+    }
+    return isComplete;
 }
 
 } // namespace
@@ -232,17 +270,30 @@ void forceAdminLogoff(const QString& sessionKeyHash)
                record.userName, sessionKeyHash);
     ZT::AuditFileWriter::instance().auditLogoff(record.userName, record.address);
     ZT::DjangoService::instance().callLater(
-        {.verb = "DELETE",
-         .path = "restrictions/operations/user_operations/" + encodeForUrl(sessionKeyHash) + "/"},
-        &AdminTimer::instance(), [sessionKeyHash](const NetworkReply& reply) {
-            if (reply.failed())
-                logMessage(kLogWarn,
-                           "Failed to remove pending operations for admin with key %1: %2",
-                           sessionKeyHash, reply.toString());
+        removalOfLocks(sessionKeyHash), &AdminTimer::instance(),
+        [sessionKeyHash](const NetworkReply& reply) {
+            if (!reply.failed())
+                return;
+            logMessage(kLogWarn, "Failed to remove pending operations for admin with key %1: %2",
+                       sessionKeyHash, reply.toString());
+            removeLocksOfEndedSessions();
         });
     removeAdminRecord(sessionKeyHash);
     if (adminRecordCount() == 0) {
         logMessage(kLogInfo, "number of connected admins is 0, resetting change data manager");
         ChangeDataManager::instance().clearQueue();
     }
+}
+
+void removeLocksOfEndedSessions()
+{
+    static std::atomic<bool> isRetryPlanned{false};
+    admin_threads::runOnceInBackground(QStringLiteral("locks of ended sessions"), [] {
+        if (tryToRemoveLocksOfEndedSessions() || isRetryPlanned.exchange(true))
+            return;
+        QTimer::singleShot(kLocksRetry, &AdminTimer::instance(), [] {
+            isRetryPlanned = false;
+            removeLocksOfEndedSessions();
+        });
+    });
 }

@@ -52,3 +52,7 @@ void refreshAdminRecordSoon(const QString& sessionKeyHash);
 // The end of a session: leaves an audit line, has the web application drop what the session still
 // holds there, and removes the record. Does nothing for an unknown hash. Called on the main thread.
 void forceAdminLogoff(const QString& sessionKeyHash);
+
+// Has the web application drop the locks of sessions that nobody will end any more. In the
+// background, and again until it has succeeded. Any thread may call.
+void removeLocksOfEndedSessions();

@@ -30,25 +30,29 @@ void endEarlierSessions()
 }
 
 // Locks and sessions of an earlier life of this process: nobody else would ever end them.
-void endEarlierOperations(ZTServerApplication& application)
+void endEarlierOperations(ZTServerApplication& application,
+                          const std::function<void()>& onLocksLeft)
 {
     logMessage(kLogInfo, "[%1] Release all locks...", kStatusChanged);
     ZT::DjangoService::instance().callLater(
         {.verb = "DELETE", .path = "restrictions/operations/user_operations/"}, &application,
-        [&application](const NetworkReply& reply) {
-            if (reply.failed())
+        [&application, onLocksLeft](const NetworkReply& reply) {
+            if (reply.failed()) {
                 logMessage(kLogFatal, "[%1] Error removing pending operations: %2", kStatusChanged,
                            reply.toString());
-            else
+                onLocksLeft();
+            } else {
                 logMessage(kLogInfo, "[%1] Pending operations successfully removed",
                            kStatusChanged);
+            }
             application.restrictionManager().refresh();
         });
     // At the same time: whoever logs on before it is done is thrown out again.
     QThreadPool::globalInstance()->start(endEarlierSessions);
 }
 
-void onServiceStatusChanged(ZTServerApplication& application, bool up)
+void onServiceStatusChanged(ZTServerApplication& application, bool up,
+                            const std::function<void()>& onLocksLeft)
 {
     logMessage(kLogInfo, "Status change on MDM service detected, new status is: %1",
                up ? "UP" : "DOWN");
@@ -58,8 +62,10 @@ void onServiceStatusChanged(ZTServerApplication& application, bool up)
     else
         emit deviceList.stopTimerRequested();
     static bool wasUp = false;
-    if (up && !std::exchange(wasUp, true))
-        endEarlierOperations(application);
+    if (up && !std::exchange(wasUp, true)) {
+        endEarlierOperations(application, onLocksLeft);
+        QThreadPool::globalInstance()->start(syncFingerprint);
+    }
 }
 
 } // namespace
@@ -76,7 +82,8 @@ void syncFingerprint()
 }
 
 void setupWebServiceLink(ZTServerApplication& application,
-                         const ZT::DatabaseConnectionPtr& connection)
+                         const ZT::DatabaseConnectionPtr& connection,
+                         const std::function<void()>& onLocksLeft)
 {
     AuthRestClient::instance();
     ZT::DjangoService& service = ZT::DjangoService::instance();
@@ -84,7 +91,9 @@ void setupWebServiceLink(ZTServerApplication& application,
     service.pushMdmServerConfiguration(preferences);
     service.setServerVersion(versionToString(currentVersionInfo(), 3));
     QObject::connect(&service, &ZT::DjangoService::serviceStatusChanged, &application,
-                     [&application](bool up) { onServiceStatusChanged(application, up); });
+                     [&application, onLocksLeft](bool up) {
+                         onServiceStatusChanged(application, up, onLocksLeft);
+                     });
 
     InventoryClient& inventory = InventoryClient::instance();
     inventory.configureFromPreferences(preferences, true);
@@ -94,7 +103,5 @@ void setupWebServiceLink(ZTServerApplication& application,
         DjangoRestClient::connectStatusChanged(*follower, inventory);
     new DashBoardManager(application.restrictionManager(), &application);
 
-    // Waits for an answer: the consoles needn't.
-    QThreadPool::globalInstance()->start(syncFingerprint);
     emit service.startHeartBeat();
 }

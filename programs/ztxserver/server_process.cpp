@@ -3,6 +3,7 @@
 #include "adminserver/admin_process.h"
 #include "adminserver/admin_request.h"
 #include "adminserver/imaging_serials.h"
+#include "adminserver/sessions.h"
 #include "clientserver/client_process.h"
 #include "clientserver/server_application.h"
 #include "clientserver/server_ports.h"
@@ -112,7 +113,7 @@ std::optional<int> startMode(ZTServerApplication& application, Mode mode)
     }
     if (!adminProcessMain(application, controller))
         return kStartFailed;
-    setupWebServiceLink(application, ZT::DatabaseMgr::getConnection());
+    setupWebServiceLink(application, ZT::DatabaseMgr::getConnection(), removeLocksOfEndedSessions);
     // The web application tells them, which can only now be asked.
     setModelLocks(&application.restrictionManager());
     ImagingSerialsCache::instance().start(application.restrictionManager());

@@ -199,6 +199,37 @@ TEST(AdminConsole, ChangesNothingWhileAnotherSessionHoldsTheModel)
     EXPECT_NE(resultFor(owner), kModelUpdateRunning);
 }
 
+TEST(AdminConsole, TheLocksOfAKilledProcessGoThoughTheirFirstRemovalFails)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    AdminServer server;
+    Companion& companion = *server.system.companion;
+    const QString locks = "restrictions/operations/user_operations/";
+    const QString ended = sha256Hex(server.openSession("anna"));
+    const QString begun = sha256Hex(server.openSession("bert"));
+    server.forgetSession("anna");
+    QJsonArray records;
+    for (const QString& hash : {begun, ended})
+        records += QJsonObject{{"resource", "model_revert"},
+                               {"owner", QJsonObject{{"session_key_hash", hash}, {"user_id", 7}}}};
+    companion.change("GET " + locks, {{"json", records}});
+    companion.change("DELETE " + locks, {{"status", 503}});
+    server.process.signal(SIGKILL);
+    server.process.waitForEnd();
+    const auto fingerprints = companion.requests("GET api/fingerprint").size();
+
+    companion.stop();
+    ServerProcess next("-a");
+    ASSERT_TRUE(next.waitForLog("Could not read the locks of objects"));
+    companion.start();
+    EXPECT_TRUE(
+        waitFor([&] { return companion.requests("DELETE " + locks + ended + "/").size() == 1; }));
+    EXPECT_EQ(companion.requests("DELETE " + locks + begun + "/").size(), 0);
+    EXPECT_TRUE(waitFor(
+        [&] { return companion.requests("GET api/fingerprint").size() == fingerprints + 1; }));
+}
+
 TEST(AdminConsole, HasASessionForAsLongAsTheAuthServiceSaysSo)
 {
     if (!inOwnFolders(Network::Own))
