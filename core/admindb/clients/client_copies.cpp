@@ -7,6 +7,7 @@
 #include "admindb/clients/new_clients.h"
 #include "runtime/db/query.h"
 #include "runtime/db/transaction.h"
+#include "runtime/text/text_forms.h"
 
 namespace {
 
@@ -53,30 +54,41 @@ int duplicateClonesWithAssociations(ClientContext& context, ucgid_t original, uc
 
 } // namespace
 
-QString getDatabaseObjectNameForDuplicate(const ZT::DatabaseConnectionPtr& connection,
-                                          const QString& name)
+DuplicateNames::DuplicateNames(const ZT::DatabaseConnectionPtr& connection,
+                               const std::vector<ucgid_t>& originals)
 {
-    const QString prefix = name + QLatin1Char('.');
-    return ZT::logFailure(
+    ZT::logFailure(
         [&] {
             ZT::DatabaseQuery query(
                 connection,
-                "SELECT DISTINCT rest::bigint FROM ("
-                "  SELECT substr(name, length(:prefix) + 1) AS rest FROM ("
-                "    SELECT name FROM admin.user_clone_group UNION ALL"
-                "    SELECT name::text FROM admin.user WHERE unique_machine_id <> '') names"
-                "  WHERE starts_with(lower(name), lower(:prefix))) rests "
-                "WHERE rest ~ '^[0-9]{1,18}$' ORDER BY 1");
-            query.bindValue(":prefix", prefix);
-            qint64 free = 1;
-            while (query.next() && query.valueLongLong(0) <= free)
-                free = query.valueLongLong(0) + 1;
-            return prefix + QString::number(free);
+                "SELECT name FROM ("
+                "  SELECT name FROM admin.user_clone_group UNION ALL"
+                "  SELECT name::text FROM admin.user WHERE unique_machine_id <> '') names "
+                "WHERE rtrim(lower(name), '0123456789') IN (SELECT lower(name) || '.' "
+                "  FROM admin.user_clone_group WHERE id = ANY(?::bigint[]))");
+            query.addBindValue(ZT::idArray(originals));
+            while (query.next()) {
+                const QString name = query.valueString(0);
+                const qsizetype number = name.lastIndexOf(u'.') + 1;
+                // No number, or one that is too large, becomes 0, which no duplicate gets.
+                m_taken[name.first(number).toLower()].insert(name.sliced(number).toLongLong());
+            }
         },
-        "%1: unable to get duplicated user_clone_group name of %2, reason = %3", __func__, name);
+        "%1: unable to get duplicated user_clone_group name of %2, reason = %3", __func__,
+        joinNumbers(originals, ", "));
 }
 
-Duplication duplicateUserRecord(ClientContext& context, ucgid_t original,
+QString DuplicateNames::take(const QString& original)
+{
+    const QString prefix = original + u'.';
+    std::unordered_set<qint64>& taken = m_taken[prefix.toLower()];
+    qint64 number = 1;
+    while (!taken.insert(number).second)
+        ++number;
+    return prefix + QString::number(number);
+}
+
+Duplication duplicateUserRecord(ClientContext& context, ucgid_t original, DuplicateNames& names,
                                 const DuplicationOptions& options)
 {
     const ZT::DatabaseConnectionPtr& connection = context.connection();
@@ -90,7 +102,7 @@ Duplication duplicateUserRecord(ClientContext& context, ucgid_t original,
     if (!made.blocked.empty())
         return made;
 
-    client.name = getDatabaseObjectNameForDuplicate(connection, toText(texts.name()));
+    client.name = names.take(toText(texts.name()));
     client.comment = toText(texts.comment());
     client.platform = platformOfClient(connection, original);
     client.flags &= ~quint32(FLAG_REMOTE_WIPE | FLAG_ARCHIVED);

@@ -7,9 +7,23 @@
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
-// "lab.3": the name with the lowest number that no item has, and no machine has reported.
-QString getDatabaseObjectNameForDuplicate(const ZT::DatabaseConnectionPtr& connection,
-                                          const QString& name);
+#include <unordered_map>
+#include <unordered_set>
+
+// The names of the duplicates that one request makes. Reading what is taken goes through all
+// clients, so it is done once.
+class DuplicateNames {
+public:
+    DuplicateNames(const ZT::DatabaseConnectionPtr& connection,
+                   const std::vector<ucgid_t>& originals);
+
+    // "lab.3": the name with the lowest number that no item has, no machine has reported, and no
+    // earlier call has given.
+    QString take(const QString& original);
+
+private:
+    std::unordered_map<QString, std::unordered_set<qint64>> m_taken; // by "lab." in lower case
+};
 
 struct DuplicationOptions {
     ZTIClient::State state = ZTIClient::State::Untracked;
@@ -27,6 +41,7 @@ struct Duplication {
 // The duplicate has the original's parent, comment, platform, levels and associations, and its
 // flags but for a wipe and the archive. The caller holds the lock that new_clients.h names.
 [[nodiscard]] Duplication duplicateUserRecord(ClientContext& context, ucgid_t original,
+                                              DuplicateNames& names,
                                               const DuplicationOptions& options);
 
 // Gives the clones that were made, with their ids; those that may not be are left out.

@@ -255,12 +255,16 @@ void duplicateUser(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPt
     const DuplicationOptions options{.state = dbDefaultClientState(connection),
                                      .admins = request.session.userIds,
                                      .withClones = request.request.datafield1() != 0};
+    std::vector<ucgid_t> originalIds;
+    for (const Entry& original : originals.userdata())
+        originalIds.push_back(original.id());
+    DuplicateNames names(connection, originalIds);
     ClientContext context(connection, false);
     gpb_server::ChangePacket& packet = request.changePacket;
     BlockedClonesByReason blocked;
     request.reply.set_result(kDone);
     for (const Entry& original : originals.userdata()) {
-        const Duplication made = duplicateUserRecord(context, original.id(), options);
+        const Duplication made = duplicateUserRecord(context, original.id(), names, options);
         for (const auto& [reason, ids] : made.blocked)
             blocked[reason] += ids;
         request.reply.set_result(made.result);

@@ -174,9 +174,10 @@ TEST(Clients, AreClonedAndDuplicatedWithTheirAssociations)
     ASSERT_EQ(fleet.sent(kInventory).size(), 1);
     EXPECT_FALSE(fleet.sent(kInventory)[0]["body"].toString().contains("broken"));
 
-    EXPECT_EQ(fleet.change(ZTS_DUPLICATE_USER, {0}, items({"11", "10"})), kNotApplicable);
-    ASSERT_EQ(fleet.packet.ucg_data_size(), 1) << "no clones this time";
+    EXPECT_EQ(fleet.change(ZTS_DUPLICATE_USER, {0}, items({"11", "11", "10"})), kNotApplicable);
+    ASSERT_EQ(fleet.packet.ucg_data_size(), 2) << "no clones this time";
     EXPECT_EQ(fleet.packet.ucg_data(0).name(), "lab (.4");
+    EXPECT_EQ(fleet.packet.ucg_data(1).name(), "lab (.5");
 }
 
 TEST(Clients, AreArchivedLockedAndWipedAsFarAsTheLevelAllows)
