@@ -10,7 +10,10 @@
 
 #include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
 
+#include <QElapsedTimer>
 #include <QTimer>
+
+#include <algorithm>
 
 using namespace std::chrono_literals;
 
@@ -38,13 +41,18 @@ ImagingSerialsCache& ImagingSerialsCache::instance()
 void ImagingSerialsCache::start(const RestrictionManager& locks)
 {
     admin_threads::runInBackground([this, &locks] {
+        QElapsedTimer clock;
+        clock.start();
         if (locks.isLocked(kModelRevertKey))
             logMessage(kLogTrace, "[%1] Revert Model in progress, doing nothing",
                        "void ImagingSerialsCache::fetchImagingSerials()");
         else
             fetchImagingSerials();
-        QMetaObject::invokeMethod(this, [this, &locks] {
-            QTimer::singleShot(20s, this, [this, &locks] { start(locks); });
+        // Reading a large fleet's inventory keeps the database busy for seconds.
+        const std::chrono::milliseconds took(clock.elapsed());
+        const auto pause = std::clamp<std::chrono::milliseconds>(20 * took, 20s, 5min);
+        QMetaObject::invokeMethod(this, [this, &locks, pause] {
+            QTimer::singleShot(pause, this, [this, &locks] { start(locks); });
         });
     });
 }

@@ -13,8 +13,9 @@ class ImagingSerialsCache : public QObject {
 public:
     static ImagingSerialsCache& instance(); // on the main thread
 
-    // Refreshes in the background: at once, and 20 seconds after each run. Not while `locks` say
-    // that the model is being reverted.
+    // Refreshes in the background: at once, and again after a pause of 20 times what the last run
+    // took, but at least 20 seconds and at most 5 minutes. Not while `locks` say that the model is
+    // being reverted.
     void start(const RestrictionManager& locks);
 
     // One refresh, on the calling thread and its connection. Does nothing while the model is being
