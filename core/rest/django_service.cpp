@@ -89,19 +89,32 @@ void DjangoService::refreshDashboardAssociation(const QString& message) const
 
 } // namespace ZT
 
-void reportRemoteWipeExecuted(quint64 clientId)
+namespace {
+
+CallsUnderWay wipeReports;
+
+void postRemoteWipe(quint64 clientId)
 {
-    static CallsUnderWay calls;
-    if (!calls.begin(clientId))
-        return;
     const ZT::DjangoService& service = ZT::DjangoService::instance();
     const RestCall report{.verb = "POST",
                           .path = fillText("clients/%1/remote_wipe_executed", clientId)};
-    service.callLater(report, &service, [clientId](const NetworkReply& reply) {
-        calls.end(clientId);
+    service.callLater(report, &service, [&service, clientId](const NetworkReply& reply) {
         static LogThrottle throttle;
         if (reply.failed())
             throttle.log(kLogFatal, "Failed to report the remote wipe of client %1: %2", clientId,
                          reply.toString());
+        // A wiped device doesn't report again. A refusal is final, an absence isn't.
+        if (reply.failed() && reply.status / 100 != 4)
+            QTimer::singleShot(10s, &service, [clientId] { postRemoteWipe(clientId); });
+        else
+            wipeReports.end(clientId);
     });
+}
+
+} // namespace
+
+void reportRemoteWipeExecuted(quint64 clientId)
+{
+    if (wipeReports.begin(clientId))
+        postRemoteWipe(clientId);
 }

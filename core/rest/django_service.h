@@ -47,5 +47,5 @@ private:
 
 } // namespace ZT
 
-// Doesn't wait; a failure is logged.
+// Doesn't wait. While the web application is away, it is told again every ten seconds.
 void reportRemoteWipeExecuted(quint64 clientId);

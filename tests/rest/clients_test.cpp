@@ -266,6 +266,20 @@ TEST_F(Clients, TellHowTheWebServiceIs)
     EXPECT_EQ(companion.requests()[0]["path"], "/api/health_check?version=17.0.0");
 }
 
+TEST_F(Clients, ReportAWipeUntilTheWebServiceHasTakenIt)
+{
+    configureService(companion.port(), "token");
+    const char* const kReport = "POST clients/7/remote_wipe_executed";
+    const auto comesTo = [&](int times) {
+        return waitFor([&] { return companion.requests(kReport).size() == times; }, 30000);
+    };
+    companion.change(kReport, {{"status", 503}});
+    reportRemoteWipeExecuted(7);
+    ASSERT_TRUE(comesTo(1));
+    companion.change(kReport, {});
+    EXPECT_TRUE(comesTo(2));
+}
+
 TEST_F(Clients, EnrolmentTakesTheNextServerOfTheWebService)
 {
     configureService(1111, "old");
