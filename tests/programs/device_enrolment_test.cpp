@@ -75,7 +75,7 @@ TEST(DeviceEnrolment, ConflictsAndAndroidDevicesGoToTheServices)
     fleet.start();
 
     const char* const kResolve = "POST auth/api/v1/client/solve_enrollment_request_conflict";
-    fleet.ask(kTls, "new", "Z2BL client_name=Lab-one fingerprint=machine-new root_free_space=1");
+    fleet.ask(kTls, "new", "Z2BL client_name=LAB-ONE fingerprint=machine-new root_free_space=1");
     EXPECT_TRUE(fleet.comesTo("SELECT id FROM admin.user WHERE new_user_flag = 1", "1"));
     ASSERT_TRUE(waitFor([&] { return !fleet.companion->requests(kResolve).isEmpty(); }));
     EXPECT_EQ(fleet.companion->requests(kResolve)[0]["body"].toString().toStdString(),

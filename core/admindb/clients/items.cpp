@@ -170,7 +170,7 @@ std::unordered_set<QString> dbItemNames(const ZT::DatabaseConnectionPtr& connect
     std::unordered_set<QString> names;
     names.reserve(size_t(query.size()));
     while (query.next())
-        names.insert(query.valueString(0));
+        names.insert(query.valueString(0).toLower());
     return names;
 }
 

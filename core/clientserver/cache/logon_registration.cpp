@@ -54,7 +54,7 @@ bool ServerDBCache::registerLogon(DB_User& user, const QString& version,
                    "(commmittedautologin = %2, androidautologin = %3)",
                    user.name);
         // From memory: while the database is away, a stranger would hold up all known devices.
-        if (m_itemNames.get()->contains(user.name)) {
+        if (m_itemNames.get()->contains(key)) {
             static LogThrottle throttle;
             throttle.log(kLogInfo,
                          "User %1 tried to log on ; autologin is true of either Android or Desktop "

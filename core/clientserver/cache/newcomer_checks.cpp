@@ -28,7 +28,15 @@ public:
     }
 
 private:
-    bool isItem(const QString& name) const { return dbObjectsGetIDByName(m_connection, name) != 0; }
+    // Whatever its case, as for whoever creates a client.
+    bool isItem(const QString& name) const
+    {
+        return dbFindClientsByNameOrSerial(m_connection, name, {}) != 0;
+    }
+    bool isOwnName(const QString& name) const
+    {
+        return name.compare(m_name, Qt::CaseInsensitive) == 0;
+    }
 
     NewcomerVerdict known() const
     {
@@ -83,7 +91,7 @@ private:
         for (const QString& name : dbUserNamesByMachineId(m_connection, m_machineId)) {
             if (!isItem(name))
                 continue;
-            if (name == m_name)
+            if (isOwnName(name))
                 return known();
             logConflict("fingerprint " + m_machineId, "name", name, m_name);
             return conflictWith(name, m_machineId);
@@ -99,7 +107,7 @@ private:
              dbUserGetNameAndMachineIdBySerial(m_connection, m_serial)) {
             if (!isItem(name))
                 continue;
-            if (name == m_name)
+            if (isOwnName(name))
                 return known();
             logConflict("serial " + m_serial, "name", name, m_name);
             return conflictWith(name, machineId, m_serial);
