@@ -70,6 +70,8 @@ protected:
 
 TEST_F(ServerCache, DecidesWhoMayLogOn)
 {
+    database.run("INSERT INTO admin.user (id, ucg_id, name, serial_or_mac, new_user_flag) "
+                 "VALUES (4, 104, 'Boxed', 'S4', 0)");
     sync();
     const struct {
         const char* name;
@@ -77,9 +79,10 @@ TEST_F(ServerCache, DecidesWhoMayLogOn)
         const char* serial;
         ucgid_t id; // 0: refused
     } cases[] = {
-        {"LAB-1", "M1", "S1", 101}, {"lab-1", "M1", "", 101}, {"lab-1", "M1", "S9", 0},
-        {"lab-1", "M9", "S1", 0},   {"old-1", "M1", "", 101}, {"Lab-2", "any", "any", 102},
-        {"Gone", "M3", "S3", 0},    {"Waiting", "M4", "", 0}, {"new", "M5", "", 0},
+        {"LAB-1", "M1", "S1", 101}, {"lab-1", "M1", "", 101},   {"lab-1", "M1", "S9", 0},
+        {"lab-1", "M9", "S1", 0},   {"old-1", "M1", "", 101},   {"Lab-2", "any", "any", 102},
+        {"Gone", "M3", "S3", 0},    {"Waiting", "M4", "", 0},   {"new", "M5", "", 0},
+        {"Boxed", "M6", "S9", 0},   {"Boxed", "M6", "S4", 104}, {"Boxed", "M7", "S4", 0},
     };
     for (const auto& c : cases) {
         DB_User user = device(c.name, c.machineId, c.serial);

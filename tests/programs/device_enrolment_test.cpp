@@ -133,16 +133,19 @@ TEST(DeviceEnrolment, NewcomersAreComparedWithTheClients)
         {"Renamed", "machine-two", "S3",
          "machine-two is already in Admin DB, but with different name"},
         {"Rebuilt", "M4", "S101", "serial S101 is already in Admin DB, but with different name"},
-        {"Lab-boxed", "M5", "S103", "User Lab-boxed is already in Admin DB, discard processing"},
         {"Lab-packed", "M6", "S6", "different serial S104, new serial is S6,"},
         {"Unlike", "M7", "S7", "serial S7 will be added to group 12"},
     };
+    const auto logOn = [&](const char* name, const char* machineId, const char* serial) {
+        return fleet.ask(kTls, "booster",
+                         fillText("Z2BL client_name=%1 fingerprint=%2 serial_number=%3 "
+                                  "root_free_space=1",
+                                  name, machineId, serial));
+    };
     for (const auto& newcomer : newcomers)
-        EXPECT_TRUE(has(fleet.ask(kTls, "booster",
-                                  fillText("Z2BL client_name=%1 fingerprint=%2 serial_number=%3 "
-                                           "root_free_space=1",
-                                           newcomer.name, newcomer.machineId, newcomer.serial)),
-                        "\"last_user_id\": 0"));
+        EXPECT_TRUE(
+            has(logOn(newcomer.name, newcomer.machineId, newcomer.serial), "\"last_user_id\": 0"));
+    EXPECT_TRUE(has(logOn("Lab-boxed", "M5", "S103"), "\"last_user_id\": 103"));
     EXPECT_TRUE(fleet.comesTo("SELECT string_agg(name || '=' || new_user_flag, ' ' ORDER BY name) "
                               "FROM admin.user WHERE id < 100",
                               "Lab-one=1 Lab-packed=1 Lab-two=1 Rebuilt=1 Renamed=1 Unlike=0"));

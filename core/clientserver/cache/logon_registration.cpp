@@ -16,9 +16,9 @@ void logRefusal(const char* text, const QString& name)
 
 bool isSameDevice(const DB_User& client, const DB_User& reported)
 {
-    if (client.unique_machine_id.isEmpty() && client.serial_or_mac.isEmpty())
-        return true; // added by hand and never seen before
-    return client.unique_machine_id == reported.unique_machine_id &&
+    // One that was added by hand gets its machine id from the first device that fits.
+    return (client.unique_machine_id.isEmpty() ||
+            client.unique_machine_id == reported.unique_machine_id) &&
            (client.serial_or_mac == reported.serial_or_mac || client.serial_or_mac.isEmpty() ||
             reported.serial_or_mac.isEmpty());
 }
