@@ -30,10 +30,10 @@ protected:
             "INSERT INTO admin.user_clone_group (id, name, type) VALUES (500, 'Waiting', 13)");
     }
 
-    void sync(bool commit = true)
+    void sync(bool commit = true, bool mayWait = true)
     {
         ZT::DatabaseTransaction transaction("test", database.connection());
-        auto cycle = cache.syncData();
+        auto cycle = cache.syncData(mayWait);
         if (!commit)
             return;
         transaction.commit();
@@ -213,6 +213,28 @@ TEST_F(ServerCache, LeavesTheDatabaseAloneWhileTheModelChanges)
         EXPECT_EQ(addressOf(1), "0");
     }
     sync();
+    EXPECT_EQ(addressOf(1), kAddress);
+}
+
+TEST_F(ServerCache, WritesTheLastReportsThoughAQueryHoldsTheModelForAMoment)
+{
+    sync();
+    ASSERT_TRUE(logOn(device("Lab-1", "M1")));
+    auto adminServer = ZT::DatabaseMgr::createConnection("admin server", false);
+    std::optional<ZT::DatabaseTransaction> query(std::in_place, "query", adminServer);
+    ASSERT_TRUE(adminServer->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_SYNC_KEY,
+                                                     ZT::DatabaseConnection::SharedLock));
+    std::thread lastCycle([&] {
+        sync(true, false);
+        ZT::DatabaseMgr::releaseThreadConnection();
+    });
+    EXPECT_TRUE(waitFor([&] {
+        return database.read("SELECT count(*) FROM pg_stat_activity WHERE datname = "
+                             "current_database() AND state = 'idle in transaction' "
+                             "AND query LIKE 'select pg_try_advisory%'") == "1";
+    }));
+    query.reset();
+    lastCycle.join();
     EXPECT_EQ(addressOf(1), kAddress);
 }
 

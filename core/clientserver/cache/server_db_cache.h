@@ -98,7 +98,8 @@ public:
     // cycle is committed; one that isn't gives back to the cache all that it has taken.
     //
     // Does nothing while the admin server changes the model, unless that has kept it waiting for
-    // half a minute and it `mayWait`: then it waits for the end of the change. One thread only.
+    // half a minute and it `mayWait`: then it waits for the end of the change. One that may not has
+    // no next cycle to leave the reports to, and tries for some seconds. One thread only.
     [[nodiscard]] Cycle syncData(bool mayWait = true);
 
     // `step` takes part in every cycle from now on, after those that were added before it. It stays
@@ -148,6 +149,7 @@ private:
     bool takeRoom(ucgid_t client, qint64 bytes);
     bool takeRoomForName(const QString& machineId);
 
+    bool lockModel(const ZT::DatabaseConnectionPtr& connection, bool mayWait);
     bool readModelData(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle);
     void takeCollected(Cycle& cycle);
     void writeCollected(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle);

@@ -9,11 +9,17 @@
 #include "runtime/db/query.h"
 #include "runtime/text/text_forms.h"
 
+#include <QDeadlineTimer>
+
+#include <thread>
+
 #include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
 
 namespace {
 
 constexpr int kLongestTryMs = 30'000;
+constexpr std::chrono::seconds kLongestLastTry{5};
+constexpr std::chrono::milliseconds kBetweenTries{100};
 constexpr char kSyncData[] = "void ServerDBCache::syncData()"; // as the log has always named it
 
 void updateClients(const ZT::DatabaseConnectionPtr& connection, const char* assignment,
@@ -71,17 +77,35 @@ void ServerDBCache::Collected::addOlder(Collected&& older)
     statuses.addOlder(std::move(older.statuses));
 }
 
-Cycle ServerDBCache::syncData(bool mayWait)
+bool ServerDBCache::lockModel(const ZT::DatabaseConnectionPtr& connection, bool mayWait)
 {
     const bool waits = mayWait && (!m_lastSync.isValid() || m_lastSync.hasExpired(kLongestTryMs));
     const unsigned flags = waits ? 0u : unsigned(ZT::DatabaseConnection::TryLock);
+    const auto take = [&] {
+        return connection->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_SYNC_KEY, flags);
+    };
+    bool isTaken = take();
+    // The admin server's queries share the lock for moments, an update keeps it.
+    for (const QDeadlineTimer end(kLongestLastTry); !isTaken && !mayWait && !end.hasExpired();) {
+        std::this_thread::sleep_for(kBetweenTries);
+        isTaken = take();
+    }
+    if (isTaken)
+        logMessage(kLogTrace, "%1 lock obtained, running syncdata. (Flags=%2)", kSyncData, flags);
+    else if (mayWait)
+        logMessage(kLogTrace, "%1 could not obtain lock, doing nothing", kSyncData);
+    else
+        logMessage(kLogInfo, "The model is being changed: what devices have reported since the "
+                             "last cycle isn't written");
+    return isTaken;
+}
+
+Cycle ServerDBCache::syncData(bool mayWait)
+{
     const auto connection = ZT::DatabaseMgr::getConnection();
     Cycle cycle;
-    if (!connection->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_SYNC_KEY, flags)) {
-        logMessage(kLogTrace, "%1 could not obtain lock, doing nothing", kSyncData);
+    if (!lockModel(connection, mayWait))
         return cycle;
-    }
-    logMessage(kLogTrace, "%1 lock obtained, running syncdata. (Flags=%2)", kSyncData, flags);
     m_lastSync.start();
     m_emmDevices.noteCycle();
 
