@@ -191,6 +191,25 @@ TEST_F(Requests, TicklesTellClientsHowTheyStand)
     EXPECT_EQ(imaging.inventory_settings().shared_secret(), "token");
 }
 
+TEST_F(Requests, ClearAPriorNameOnlyOnceTheNewOneHasLeft)
+{
+    const auto priorName = [&] {
+        sync();
+        return database.read("SELECT prior_name FROM admin.user WHERE id = 101");
+    };
+    for (const QByteArray& request : {logonRequest("Old-1", "M1"), tickleRequest(101)}) {
+        database.run("UPDATE admin.user SET prior_name = 'Old-1' WHERE id = 101");
+        sync();
+        const msg::Message message{"", request, nullptr, {101, 5, "M1"}};
+        NatsChannel channel(message);
+        BoosterRequest header;
+        ASSERT_TRUE(channel.readRequest(header) && ZTServerHandleRequest(header, channel));
+        EXPECT_EQ(priorName(), "Old-1");
+        channel.replyHasLeft();
+        EXPECT_EQ(priorName(), "");
+    }
+}
+
 TEST_F(Requests, StatusRecordsTellClientsHowTheyStand)
 {
     const QByteArray status = "\x08\x05\x10\x04"; // revision 5 is active

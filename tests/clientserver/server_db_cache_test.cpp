@@ -241,7 +241,7 @@ TEST_F(ServerCache, WritesTheLastReportsThoughAQueryHoldsTheModelForAMoment)
 TEST_F(ServerCache, ClearsWhatClientsHaveTakenNoticeOf)
 {
     sync();
-    cache.queuePriorNameClear(101);
+    cache.queuePriorNameClear(101, "Old-1");
     sync();
     const auto priorName = [&] {
         return database.read("SELECT coalesce(prior_name, 'none') FROM admin.user WHERE id = 1");
@@ -249,7 +249,7 @@ TEST_F(ServerCache, ClearsWhatClientsHaveTakenNoticeOf)
     EXPECT_EQ(priorName(), "Old-1") << "its version isn't known";
 
     ASSERT_TRUE(logOn(device("Lab-1", "M1"), "13.2.0"));
-    cache.queuePriorNameClear(101);
+    cache.queuePriorNameClear(101, "Old-1");
     cache.clearNeedsInventoryClient(101);
     DB_User user = device("Lab-1", "M1");
     ASSERT_TRUE(cache.registerLogon(user, "13.2.0", kBooster));
@@ -258,9 +258,14 @@ TEST_F(ServerCache, ClearsWhatClientsHaveTakenNoticeOf)
     EXPECT_EQ(priorName(), "none");
     EXPECT_EQ(database.read("SELECT needs_inventory_client FROM admin.user WHERE id = 1"), "0");
 
+    cache.queuePriorNameClear(101, "Old-1");
+    database.run("UPDATE admin.user SET name = 'Newest', prior_name = 'Lab-1' WHERE id = 1");
+    sync();
+    EXPECT_EQ(priorName(), "Lab-1") << "renamed once more";
+
     database.run("UPDATE admin.user SET prior_name = 'Old' WHERE id = 2");
     ASSERT_TRUE(logOn(device("Lab-2", "M2"), "13.1.9"));
-    cache.queuePriorNameClear(102);
+    cache.queuePriorNameClear(102, "Old");
     sync();
     EXPECT_EQ(database.read("SELECT prior_name FROM admin.user WHERE id = 2"), "Old");
 }

@@ -96,6 +96,7 @@ bool ServerDBCache::registerLogon(DB_User& user, const QString& version,
     user.state = client.state;
     user.management_mode = client.management_mode;
     user.name = client.name;
+    user.prior_name = client.prior_name;
     user.serial_or_mac = client.serial_or_mac;
     {
         const std::lock_guard lock(m_cacheLock);

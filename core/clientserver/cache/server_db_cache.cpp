@@ -215,12 +215,12 @@ void ServerDBCache::clearNeedsInventoryClient(ucgid_t id)
         m_collected.needsInventoryClientClearSet.insert(id);
 }
 
-void ServerDBCache::queuePriorNameClear(ucgid_t id)
+void ServerDBCache::queuePriorNameClear(ucgid_t id, const QString& priorName)
 {
     const std::lock_guard lock(m_cacheLock);
     const auto version = m_clientVersions.find(id);
     if (version != m_clientVersions.end() && takesNewName(version->second))
-        m_collected.priorNameClearSet.insert(id);
+        m_collected.priorNamesToClear.insert_or_assign(id, priorName);
 }
 
 void ServerDBCache::enqueueTask(std::function<void()> task)

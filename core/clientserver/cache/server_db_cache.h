@@ -59,8 +59,9 @@ public:
     bool addNewClient(const DB_User& user);
     // The inventory service has a record of the client now.
     void clearNeedsInventoryClient(ucgid_t id);
-    // The client has been told its current name. Versions before 13.2.0 don't take it over.
-    void queuePriorNameClear(ucgid_t id);
+    // The client has been told its current name in place of this one. Versions before 13.2.0 don't
+    // take it over.
+    void queuePriorNameClear(ucgid_t id, const QString& priorName);
 
     // Reports: each takes the place of the one before, and the next cycle writes the last. What
     // waits of one client may take 8 MiB, and as much that of all unknown ids together. A report
@@ -129,7 +130,7 @@ private:
         std::unordered_map<QString, DB_User> loginMap; // by lower-case name
         std::unordered_map<QString, DB_User> newClientNameDB_UserMap;
         std::unordered_set<ucgid_t> needsInventoryClientClearSet;
-        std::unordered_set<ucgid_t> priorNameClearSet;
+        std::unordered_map<ucgid_t, QString> priorNamesToClear;
         std::unordered_map<ucgid_t, QString> firstMachineIds; // of clients that were added by hand
         std::unordered_map<ucgid_t, ClientCheckIn> userStatusMap;
         StatusReports statuses;

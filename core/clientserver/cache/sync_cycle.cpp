@@ -11,6 +11,7 @@
 
 #include <QDeadlineTimer>
 
+#include <ranges>
 #include <thread>
 
 #include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
@@ -22,13 +23,26 @@ constexpr std::chrono::seconds kLongestLastTry{5};
 constexpr std::chrono::milliseconds kBetweenTries{100};
 constexpr char kSyncData[] = "void ServerDBCache::syncData()"; // as the log has always named it
 
-void updateClients(const ZT::DatabaseConnectionPtr& connection, const char* assignment,
-                   const std::unordered_set<ucgid_t>& ids)
+void clearNeedsInventoryClients(const ZT::DatabaseConnectionPtr& connection,
+                                const std::unordered_set<ucgid_t>& ids)
 {
-    ZT::DatabaseQuery query(
-        connection,
-        fillText("UPDATE admin.user SET %1 WHERE ucg_id = ANY(?::bigint[])", assignment));
+    ZT::DatabaseQuery query(connection, "UPDATE admin.user SET needs_inventory_client = 0 "
+                                        "WHERE ucg_id = ANY(?::bigint[])");
     query.addBindValue(ZT::idArray(ids));
+    query.exec();
+}
+
+// A client that has been renamed once more still goes by the name before.
+void clearPriorNames(const ZT::DatabaseConnectionPtr& connection,
+                     const std::unordered_map<ucgid_t, QString>& names)
+{
+    ZT::DatabaseQuery query(connection,
+                            "UPDATE admin.user u SET prior_name = NULL "
+                            "FROM unnest(?::bigint[], ?::text[]) AS v(ucg_id, prior_name) "
+                            "WHERE u.ucg_id = v.ucg_id AND u.prior_name = v.prior_name");
+    const auto values = std::views::values(names);
+    query.bindValues(ZT::idArray(std::views::keys(names)),
+                     ZT::textArray(QStringList(values.begin(), values.end())));
     query.exec();
 }
 
@@ -65,7 +79,7 @@ void ServerDBCache::Collected::addOlder(Collected&& older)
     loginMap.merge(older.loginMap);
     newClientNameDB_UserMap.merge(older.newClientNameDB_UserMap);
     needsInventoryClientClearSet.merge(older.needsInventoryClientClearSet);
-    priorNameClearSet.merge(older.priorNameClearSet);
+    priorNamesToClear.merge(older.priorNamesToClear);
     firstMachineIds.merge(older.firstMachineIds);
     userStatusMap.merge(older.userStatusMap);
     for (const auto& [machineId, count] : older.newcomerNames)
@@ -162,11 +176,12 @@ void ServerDBCache::writeCollected(const ZT::DatabaseConnectionPtr& connection, 
     if (const auto& ids = m_written.needsInventoryClientClearSet; !ids.empty()) {
         logMessage(kLogDebug, "clearing the needsInventoryClient flag to user(s) %1",
                    joinNumbers(ids, ", "));
-        updateClients(connection, "needs_inventory_client = 0", ids);
+        clearNeedsInventoryClients(connection, ids);
     }
-    if (const auto& ids = m_written.priorNameClearSet; !ids.empty()) {
-        logMessage(kLogInfo, "clearing priorName for user(s) %1", joinNumbers(ids, ", "));
-        updateClients(connection, "prior_name = NULL", ids);
+    if (const auto& names = m_written.priorNamesToClear; !names.empty()) {
+        logMessage(kLogInfo, "clearing priorName for user(s) %1",
+                   joinNumbers(std::views::keys(names), ", "));
+        clearPriorNames(connection, names);
     }
     applyPreferencesFromDatabase(connection);
     writeLogons(connection, m_written.loginMap);

@@ -112,11 +112,15 @@ bool ZTServerHandleLogon(const BoosterRequest& request, RequestChannel& channel)
     response.set_management_mode(ZTIClient::managementModeToInt(user.management_mode));
     response.set_current_client_name(user.name.toStdString());
 
-    if (user.name != QString::fromStdString(login.client_name()))
-        cache.queuePriorNameClear(user.ucg_id);
     if (user.needs_inventory_client)
         createInventoryClient(user);
-    return channel.write(response);
+    if (!channel.write(response))
+        return false;
+    if (!user.prior_name.isEmpty() && user.name != QString::fromStdString(login.client_name()))
+        channel.whenAnswerHasLeft([&cache, id = user.ucg_id, priorName = user.prior_name] {
+            cache.queuePriorNameClear(id, priorName);
+        });
+    return true;
 }
 
 bool ZTServerHandleImagingLogon(const BoosterRequest& request, RequestChannel& channel)

@@ -60,8 +60,6 @@ void describeClient(const DB_User& client, gpb_client::TickleResponse& response)
     response.set_state(ucgStateToDbValue(client.state));
     response.set_management_mode(ZTIClient::managementModeToInt(client.management_mode));
     response.set_current_client_name(client.name.toStdString());
-    if (!client.prior_name.isEmpty() && client.prior_name != client.name)
-        cache.queuePriorNameClear(client.ucg_id);
 }
 
 void addReinstalls(const std::vector<ReinstallChain>& chains, gpb_client::TickleResponse& response)
@@ -101,10 +99,13 @@ bool ZTServerHandleTickle(const BoosterRequest& request, RequestChannel& channel
     readFeatureFlags(response.mutable_feature_flags());
     response.set_last_model_version(cache.getModelNumber());
     std::vector<ReinstallChain> reinstalls;
+    QString priorName;
     if (tickle.imaging_client()) {
         describeImagingClient(response);
     } else if (const auto client = cache.findClient(id)) {
         describeClient(*client, response);
+        if (client->prior_name != client->name)
+            priorName = client->prior_name;
         reinstalls = readReinstallList(id).chains;
         addReinstalls(reinstalls, response);
         addUpgrade(id, response);
@@ -123,6 +124,10 @@ bool ZTServerHandleTickle(const BoosterRequest& request, RequestChannel& channel
 
     if (!channel.write(response))
         return false;
+    // A device that hasn't learnt its new name logs on with the one before.
+    if (!priorName.isEmpty())
+        channel.whenAnswerHasLeft(
+            [&cache, id, priorName] { cache.queuePriorNameClear(id, priorName); });
     if (!reinstalls.empty())
         channel.whenAnswerHasLeft([id, reinstalls] { removeDeliveredReinstalls(id, reinstalls); });
     return true;
