@@ -10,7 +10,7 @@
 #include "ztxfilesets/client_requests.h"
 #include "ztxfilesets/sync_manager.h"
 
-#include <QFile>
+#include <QFileInfo>
 #include <QTimer>
 
 namespace {
@@ -26,12 +26,18 @@ try {
     logMessage(kLogWarn, "Monitoring initialization failed: %1", error.what());
 }
 
+QDateTime lastChangeOfStore()
+{
+    return QFileInfo(filesetsFolderPath(serverPaths().dataFolder)).lastModified();
+}
+
 } // namespace
 
 ApplicationController::ApplicationController(msg::nats::MessagingController& bus,
                                              SyncManager& syncManager, QObject* parent,
                                              const ControllerPeriods& periods)
-    : QObject(parent), m_bus(bus), m_syncManager(syncManager), m_periods(periods), m_record(bus)
+    : QObject(parent), m_bus(bus), m_syncManager(syncManager), m_periods(periods), m_record(bus),
+      m_syncedChange(lastChangeOfStore())
 {
     startMetrics();
     // These three reach us through the event loop, and so after the revisions are loaded.
@@ -41,6 +47,7 @@ ApplicationController::ApplicationController(msg::nats::MessagingController& bus
                          this, [this](const msg::Message&) { syncFilesets(); });
     auto* const timer = new QTimer(this);
     timer->callOnTimeout(this, &ApplicationController::retryFailedSyncAfterTickle);
+    timer->callOnTimeout(this, &ApplicationController::syncUnannouncedUpdate);
     timer->start(periods.retryCheck);
 
     msg::nats::loadNatsConfiguration(bus, "Zephtor_Cloud_Fileset");
@@ -179,6 +186,15 @@ try {
                error.what());
 }
 
+// A notice can get lost while the connection lasts. An update that is still at work will send one.
+void ApplicationController::syncUnannouncedUpdate()
+{
+    const QDateTime change = lastChangeOfStore();
+    const bool isAtRest = change == std::exchange(m_seenChange, change);
+    if (isAtRest && change != m_syncedChange && m_isInitialized && !m_syncThread)
+        syncFilesets();
+}
+
 // The one way to start a sync.
 void ApplicationController::runWithRetry(Status status, int retryCount)
 {
@@ -190,6 +206,7 @@ void ApplicationController::runWithRetry(Status status, int retryCount)
     m_attempt = retryCount + 1;
     m_record.write({Status::Running, m_attempt}, __func__);
     m_hasSucceeded = false;
+    m_syncedChange = lastChangeOfStore();
     m_syncThread.reset(QThread::create([this] {
         try {
             m_syncManager.run();

@@ -1,7 +1,7 @@
 // Decides when the store is mirrored: after each model update, at the start and after a lost
-// connection to the bus, since an update may have been missed, and from time to time while it keeps
-// failing. One sync runs at a time, on a thread of its own; all else here happens on the main
-// thread.
+// connection to the bus, since an update may have been missed, when the store has changed without a
+// notice, and from time to time while it keeps failing. One sync runs at a time, on a thread of its
+// own; all else here happens on the main thread.
 #pragma once
 
 #include "messaging/messaging_controller.h"
@@ -40,6 +40,7 @@ private:
     void syncFilesets();
     void syncMissedUpdates();
     void retryFailedSyncAfterTickle();
+    void syncUnannouncedUpdate();
 
     void runWithRetry(SyncProgressStatus status, int retryCount);
     void recordEndOfSync();
@@ -57,4 +58,7 @@ private:
     int m_attempt = 0;                     // of the sync that runs, from 1
     std::atomic<bool> m_hasSucceeded = false;
     bool m_runAgain = false;
+    // When the store was last changed
+    QDateTime m_syncedChange; // as the last sync began, or this object
+    QDateTime m_seenChange;   // at the last check
 };

@@ -163,6 +163,13 @@ TEST(Controller, MakesUpForModelUpdatesThatItMayHaveMissed)
     service.system.stopMessageBus();
     service.system.startMessageBus();
     EXPECT_TRUE(waitFor([&] { return service.sync->runs == 2; }, 60'000));
+
+    service.stop();
+    service.start({.retryCheck = 50ms});
+    EXPECT_TRUE(waitFor([&] { return service.sync->runs == 3; }));
+    ASSERT_TRUE(bus.recordBecomes(0, 0));
+    publishRevision(13, 1, {}); // and the notice gets lost
+    EXPECT_TRUE(waitFor([&] { return service.sync->runs > 3; }));
 }
 
 TEST(Controller, AFirstLoadThatFailedIsMadeUpForByTheTimer)
