@@ -3,6 +3,7 @@
 #include "adminserver/admin_process.h"
 #include "adminserver/admin_request.h"
 #include "adminserver/admin_threads.h"
+#include "adminserver/model_revert.h"
 #include "clientserver/server_signals.h"
 #include "filesets/store/uploads.h"
 #include "rest/django_service.h"
@@ -80,6 +81,7 @@ void AdminTimer::handleSignals()
     if (m_nextWork.hasExpired()) {
         m_nextWork.setRemainingTime(kWorkPeriod);
         scheduleSingleRequest(gpb_server::ZTS_MERGE_AUTO_UPDATES_FROM_LDAP);
+        admin_threads::runOnceInBackground(QStringLiteral("reverted model"), followUpModelRevert);
         checkLogLevelFile();
         if (hasSessions)
             scheduleSingleRequest(gpb_server::ZTS_CHECK_FOR_SMART_FILTER_REBUILD);

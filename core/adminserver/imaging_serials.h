@@ -22,6 +22,9 @@ public:
     // changed or exchanged with the client server; after a failure everything is as before.
     void fetchImagingSerials();
 
+    // The model may have other serials than were written: the next refresh writes all that differ.
+    void forget() { m_clients.set({}); }
+
     // Empty for a client that the inventory doesn't know. Any thread may call.
     ImagingInformation serialInfo(ucgid_t id) const;
 

@@ -110,6 +110,12 @@ SmartFilterRebuild::SmartFilterRebuild(Surroundings surroundings)
                      [this] { markFilterDataChanged(); });
 }
 
+void SmartFilterRebuild::forgetWrittenMembership()
+{
+    m_isWrittenOutdated = true;
+    m_isWanted = true;
+}
+
 bool SmartFilterRebuild::isPending() const
 {
     const std::lock_guard lock(m_mutex);
@@ -238,6 +244,8 @@ SmartFilterRebuild::mergeSmartFilterChanges(const ZT::DatabaseConnectionPtr& con
     const auto pass = claimMerge();
     if (!pass)
         return {};
+    if (m_isWrittenOutdated.exchange(false))
+        m_writtenMembership.clear();
     const auto outcome = std::make_shared<std::optional<ZT::SmartFilterEvaluationThread::Outcome>>(
         pass->takeOutcome());
     atEnd([this, outcome](bool isCommitted) {

@@ -47,6 +47,8 @@ public:
 
     // Something has changed that leaves no event.
     void markFilterDataChanged() { m_isWanted = true; }
+    // Somebody else may have changed the clones, as a revert of the model does.
+    void forgetWrittenMembership();
     // From its start until it has been merged.
     bool isPending() const;
     // Breaks off the pass, and starts no other.
@@ -71,4 +73,5 @@ private:
     std::unique_ptr<ZT::SmartFilterEvaluationThread> m_pass;
 
     EvaluationResults m_writtenMembership; // of whoever merges
+    std::atomic<bool> m_isWrittenOutdated{false};
 };

@@ -10,6 +10,7 @@
 #include "admindb/settings/app_token.h"
 #include "admindb/settings/name_value_pair.h"
 #include "admindb/settings/preferences.h"
+#include "adminserver/model_revert.h"
 #include "filesets/store/crc_reset.h"
 #include "rest/clients.h"
 #include "runtime/db/database_mgr.h"
@@ -159,6 +160,7 @@ int restoreModel(const Call& call)
 
     logMessage(kLogInfo, "Restoring committed model %1", *model);
     const NetworkReply reply = schema.revertToModel(int(*model), call.arguments.contains("-force"));
+    noteModelRevert(); // for the admin server, whatever the answer
     if (reply.failed()) {
         logMessage(kLogFatal, "Error while restore model number %1: %2", *model, reply.toString());
         return kFailed;

@@ -27,6 +27,11 @@ TEST(ImagingSerials, ASerialThatCouldNotBeWrittenIsTriedAgain)
     EXPECT_EQ(database.read(kSerials), "C02X/C02X");
     EXPECT_EQ(cache.serialInfo(1001).serial, "C02X");
 
+    database.run("UPDATE admin.user_clone_group SET serial_or_mac = 'before the revert'");
+    cache.forget();
+    cache.fetchImagingSerials();
+    EXPECT_EQ(database.read(kSerials), "C02X/C02X");
+
     database.run("UPDATE generic_genericclient SET deleted_from_admin = true");
     cache.fetchImagingSerials();
     EXPECT_EQ(cache.serialInfo(1001), ImagingInformation());

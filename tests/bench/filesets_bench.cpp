@@ -154,7 +154,7 @@ void measureTransfers(ConsoleClient& console, AdminServer& server)
     });
     EXPECT_EQ(copy.size(), kForkSize);
     copy.remove();
-    cleanAdminWorkFolder();
+    QFile::remove(workCopyPath(id, 'D'));
     const double bare = seconds([&] { bareTlsCopy(chunk, copy.fileName()); });
     copy.remove();
     printSpeeds("2 GiB up (88)", up, bare);

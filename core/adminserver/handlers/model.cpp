@@ -1,8 +1,8 @@
 #include "adminserver/handlers/model.h"
 
 #include "admindb/content/content_search.h"
+#include "adminserver/model_revert.h"
 #include "clientserver/server_application.h"
-#include "filesets/store/work_copies.h"
 #include "messaging/change_data_manager.h"
 #include "rest/clients.h"
 #include "rest/restriction_manager.h"
@@ -21,8 +21,7 @@ void revert(ZT::AdminRequestData& request)
     // Now, since the queue is emptied below.
     ChangeDataManager::instance().flush();
     logMessage(kLogInfo, "Reverting Model...DB revert to Committed...");
-    const NetworkReply reply =
-        SchemaRestClient::instance().revertSchema(request.request.datafield1() != 0);
+    const NetworkReply reply = revertModel(request.request.datafield1() != 0);
     if (reply.status == kHttpConflict)
         return request.reply.set_result(kRevertRunning);
     if (reply.failed()) {
@@ -31,7 +30,6 @@ void revert(ZT::AdminRequestData& request)
             fillText("Error while reverting to committed copy: %1", reply.toString()));
     }
     logMessage(kLogInfo, "DB reverted to Committed...");
-    cleanAdminWorkFolder();
     ZTServerApplication::instance()->publishJson({}, nats_subjects::kServerRevertModel);
     ChangeDataManager::instance().clearQueue();
 }

@@ -8,6 +8,7 @@
 #include "filesets/store/store_files.h"
 #include "filesets/store/work_copies.h"
 #include "runtime/db/database_mgr.h"
+#include "runtime/db/query.h"
 #include "runtime/db/transaction.h"
 #include "runtime/host/storage.h"
 #include "runtime/log.h"
@@ -119,7 +120,7 @@ bool openTemporaryFile(Upload& upload, const QString& finalPath, QFile& file)
     }
     const bool isNew = upload.path.isEmpty();
     file.setFileName(isNew ? unfinishedCopyPath(finalPath) : upload.path);
-    // A revert of the model removes the temporary files too; nothing may be appended to a hole.
+    // Without the temporary file nothing may be appended: there would be a hole.
     if (!file.open(QIODevice::ReadWrite | QIODevice::Unbuffered |
                    (isNew ? QIODevice::NewOnly : QIODevice::ExistingOnly)) ||
         !file.seek(qint64(upload.size))) {
@@ -292,6 +293,54 @@ void removeLostUploads()
         const QString path = entries.next();
         if (temporaryName.match(entries.fileName()).hasMatch() && !QFile::remove(path))
             logMessage(kLogFatal, "The unfinished upload %1 can't be removed", path);
+    }
+}
+
+void removeUndoneUploads(const ZT::DatabaseConnectionPtr& connection)
+{
+    struct Content {
+        QDateTime modified;
+        qint64 size;
+        quint32 crc;
+    };
+    static const QRegularExpression workCopyName(QStringLiteral("\\AZT([0-9]+)([DR])\\z"));
+    std::map<ForkKey, Content> undone;
+    IDSet files;
+    QDirIterator entries(adminWorkFolderPath(serverPaths().dataFolder), QDir::Files);
+    while (entries.hasNext()) {
+        const QFileInfo file(entries.next());
+        const QRegularExpressionMatch name = workCopyName.match(file.fileName());
+        const QDateTime modified = file.lastModified();
+        if (!name.hasMatch())
+            continue;
+        if (const std::optional<quint32> crc = tryCrc32OfFile(file.filePath())) {
+            const quint32 id = name.captured(1).toUInt();
+            undone[{id, name.captured(2).at(0).toLatin1()}] = {modified, file.size(), *crc};
+            files.insert(id);
+        }
+    }
+
+    lockFilesetContent(connection);
+    ZT::DatabaseQuery rows(connection, "SELECT id, data_fork_size, crc_data_fork, "
+                                       "resource_fork_size, crc_resource_fork "
+                                       "FROM admin.file WHERE id = ANY(?::bigint[])");
+    rows.addBindValue(ZT::idArray(files));
+    while (rows.next()) {
+        for (const auto& [fork, column] : {std::pair('D', 1), {'R', 3}}) {
+            const auto copy = undone.find({rows.valueUInt(0), fork});
+            const quint32 crc = rows.valueUInt(column + 1); // 0 when nobody has noted it
+            if (copy != undone.end() && copy->second.size == rows.valueLongLong(column) &&
+                (crc == 0 || copy->second.crc == crc))
+                undone.erase(copy);
+        }
+    }
+    for (const auto& [key, content] : undone) {
+        const QString path = workCopyPath(key.first, key.second);
+        if (QFileInfo(path).lastModified() != content.modified)
+            continue; // replaced since it was read
+        logMessage(kLogInfo, "The upload %1 has been undone, removing it", path);
+        if (!QFile::remove(path))
+            logMessage(kLogFatal, "The undone upload %1 can't be removed", path);
     }
 }
 

@@ -39,6 +39,10 @@ void expireStaleUploads();
 // Removes what a process that was killed has left of its uploads and copies. Not while any are
 // under way.
 void removeLostUploads();
+// Removes the work copies that aren't what their files' rows tell of, as a revert of the model
+// leaves them. Reads them all, and only then keeps others from changing content, until the caller's
+// transaction ends.
+void removeUndoneUploads(const ZT::DatabaseConnectionPtr& connection);
 
 // What uploads and copies leave free on the disk.
 constexpr quint64 kKeptFree = 100 << 20;

@@ -5,7 +5,6 @@
 #include "runtime/paths.h"
 #include "runtime/text.h"
 
-#include <QDirIterator>
 #include <QFile>
 #include <QRandomGenerator>
 
@@ -64,19 +63,6 @@ bool syncAdminWorkFolder()
 QString unfinishedCopyPath(const QString& workCopy)
 {
     return fillText("%1.%2", workCopy, QRandomGenerator::global()->generate64());
-}
-
-void cleanAdminWorkFolder()
-{
-    constexpr qsizetype kShortestName = 6;
-    QDirIterator entries(adminWorkFolderPath(serverPaths().dataFolder),
-                         QDir::Files | QDir::Hidden | QDir::System);
-    while (entries.hasNext()) {
-        const QString path = entries.next();
-        const QString name = entries.fileName();
-        if (name.size() >= kShortestName && name.startsWith(QLatin1String("ZT")))
-            QFile::remove(path);
-    }
 }
 
 bool WorkCopies::copyFork(quint32 fromFileId, quint32 toFileId, char fork, const Progress& progress)

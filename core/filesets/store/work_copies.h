@@ -25,8 +25,6 @@ quint32 filesetRevisionZtdCrc(quint32 fileId, char fork);
 // Where a work copy grows. An update of the model publishes none with such a name, and the next
 // start removes it.
 QString unfinishedCopyPath(const QString& workCopy);
-// Removes all work copies.
-void cleanAdminWorkFolder();
 
 // The work copies that one transaction makes for new rows. They are removed with this object,
 // unless it has been told that the transaction was committed.

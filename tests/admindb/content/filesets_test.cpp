@@ -204,19 +204,25 @@ TEST(Uploads, NeedRoomForTheirRestAndTheReserve)
     EXPECT_FALSE(hasSpaceForUpload(99, 100, 500, 100));
 }
 
-TEST(WorkFolder, IsCleanedWhileTheStoreStays)
+TEST(WorkFolder, KeepsOnlyWhatTheDatabaseTellsOfWhileTheStoreStays)
 {
     if (!inOwnFolders())
         return;
     ASSERT_TRUE(initServerPaths(defaultServerBasePath()));
     const QString data = serverPaths().dataFolder;
-    for (const char* name : {"ZT123D", "ZT1234R.5678", "ZT12D", "zt123D"})
-        writeFork(adminWorkFolderPath(data) + '/' + name, "new");
+    TestDatabase database;
+    database.run(
+        "INSERT INTO admin.file (id, parent_id, name, data_fork_size, crc_data_fork, "
+        "resource_fork_size) VALUES (123, 0, '', 9, 1, 0), (124, 0, '', 9, 3421780262, 9), "
+        "(125, 0, '', 4, 0, 4)");
+    for (const char* name : {"ZT123D", "ZT124D", "ZT124R", "ZT125D", "ZT126D", "ZT1234R.5678"})
+        writeFork(adminWorkFolderPath(data) + '/' + name, "123456789");
     writeFork(filesetRevisionZtdPath(data, 123, 'D'), "123456789");
     EXPECT_EQ(filesetRevisionZtdCrc(123, 'D'), 0xCBF43926u);
     removeLostUploads();
-    EXPECT_THAT(workFolderNames(), ElementsAre("ZT123D", "ZT12D", "zt123D"));
-    cleanAdminWorkFolder();
-    EXPECT_THAT(workFolderNames(), ElementsAre("ZT12D", "zt123D"));
+    EXPECT_THAT(workFolderNames(), ElementsAre("ZT123D", "ZT124D", "ZT124R", "ZT125D", "ZT126D"));
+    ZT::DatabaseTransaction transaction("test", database.connection());
+    removeUndoneUploads(database.connection());
+    EXPECT_THAT(workFolderNames(), ElementsAre("ZT124D", "ZT124R"));
     EXPECT_EQ(filesetRevisionZtdCrc(123, 'D'), 0xCBF43926u);
 }

@@ -330,6 +330,7 @@ TEST(Model, IsRevertedByTheWebApplicationWhileNoTransactionIsOpen)
     const QString workFile = adminWorkPath(defaultServerBasePath() + "/Data Folder", 1234, 'D');
     QDir().mkpath(QFileInfo(workFile).path());
     ASSERT_TRUE(QFile(workFile).open(QIODevice::WriteOnly));
+    fleet.run("INSERT INTO admin.file (id, parent_id, name) VALUES (1234, 99, 'new')");
     const auto revert = [&] {
         return resultOf(fleet.server.connect(fleet.key)->ask(ZTS_ADMIN_REVERT_MODEL, {1}));
     };
@@ -345,6 +346,7 @@ TEST(Model, IsRevertedByTheWebApplicationWhileNoTransactionIsOpen)
                                  nats_subjects::kServerRevertModel);
     const NatsHandle<natsSubscription, natsSubscription_Destroy> reverts(subscription);
     ASSERT_EQ(natsConnection_Flush(fleet.feed.bus()), NATS_OK);
+    fleet.run("DELETE FROM admin.file"); // as the web application will have done
     companion.change(kRevert, {{"delay", 3}});
     auto result = std::async(std::launch::async, revert);
     ASSERT_TRUE(waitFor([&] { return fleet.sent(kRevert).size() == 3; }));
@@ -356,6 +358,11 @@ TEST(Model, IsRevertedByTheWebApplicationWhileNoTransactionIsOpen)
     natsMsg* notice = nullptr;
     EXPECT_EQ(natsSubscription_NextMsg(&notice, subscription, 30000), NATS_OK);
     natsMsg_Destroy(notice);
+
+    companion.change(kRevert, {});
+    ASSERT_TRUE(QFile(workFile).open(QIODevice::WriteOnly));
+    EXPECT_EQ(QProcess::execute(buildPath("bin/ztxserver"), {"-restore", "5"}), 0);
+    EXPECT_TRUE(waitFor([&] { return !QFile::exists(workFile); })) << "reverted by another process";
 
     companion.change(kRevert, {{"status", 409}});
     const QJsonObject owner{{"session_key_hash", "of somebody else"}, {"user_id", 7}};

@@ -736,6 +736,16 @@ TEST_F(Rebuild, StaysWantedUntilItHasBeenMerged)
     EXPECT_EQ(rebuildLater(), "1:101,102");
 }
 
+TEST_F(Rebuild, ClonesThatARevertHasTakenAwayComeBack)
+{
+    database.run(smartGroup(1, kLab));
+    ASSERT_TRUE(check());
+    merge();
+    database.run("DELETE FROM admin.user_clone_group WHERE type = 15");
+    rebuild.forgetWrittenMembership();
+    EXPECT_EQ(rebuildLater(), "1:101,102");
+}
+
 TEST_F(Rebuild, NothingIsMergedEarlyOrForAGroupThatIsGone)
 {
     answer("a", {101});

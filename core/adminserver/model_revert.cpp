@@ -1,0 +1,72 @@
+#include "adminserver/model_revert.h"
+
+#include "adminserver/imaging_serials.h"
+#include "adminserver/smart_groups.h"
+#include "filesets/store/fileset_paths.h"
+#include "filesets/store/uploads.h"
+#include "filesets/store/work_copies.h"
+#include "rest/clients.h"
+#include "runtime/db/database_mgr.h"
+#include "runtime/db/transaction.h"
+#include "runtime/log.h"
+#include "runtime/paths.h"
+#include "smartgroups/admin_rebuild.h"
+
+#include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
+
+#include <QFile>
+#include <QScopeGuard>
+
+#include <atomic>
+
+namespace {
+
+std::atomic<int> revertsUnderWay{0}; // of this process
+
+QString notePath()
+{
+    return adminWorkFolderPath(serverPaths().dataFolder) + "/reverted";
+}
+
+} // namespace
+
+NetworkReply revertModel(bool force)
+{
+    const NetworkReply reply = [force] {
+        ++revertsUnderWay;
+        const auto end = qScopeGuard([] { --revertsUnderWay; });
+        noteModelRevert();
+        return SchemaRestClient::instance().revertSchema(force);
+    }();
+    // Whatever the answer: when the connection breaks, the web application goes on.
+    followUpModelRevert();
+    return reply;
+}
+
+void noteModelRevert()
+{
+    if (!makeAdminWorkFolder() || !QFile(notePath()).open(QIODevice::WriteOnly))
+        logMessage(kLogFatal, "%1 can't be written, uploads that a revert undoes may stay",
+                   notePath());
+}
+
+void followUpModelRevert()
+try {
+    if (revertsUnderWay > 0 || !QFile::exists(notePath()))
+        return;
+    const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
+    ZT::DatabaseTransaction transaction(QStringLiteral("ADM, reverted model"), connection);
+    // Shared with all changes; whoever reverts or updates the model has it alone.
+    if (!connection->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_RUNNING_KEY,
+                                             ZT::DatabaseConnection::TryLock |
+                                                 ZT::DatabaseConnection::SharedLock))
+        return;
+    removeUndoneUploads(connection);
+    transaction.commit();
+    smartFilterRebuild().forgetWrittenMembership();
+    ImagingSerialsCache::instance().forget();
+    if (revertsUnderWay == 0)
+        QFile::remove(notePath());
+} catch (const std::exception& error) {
+    logMessage(kLogFatal, "The revert of the model can't be followed up yet: %1", error.what());
+}
