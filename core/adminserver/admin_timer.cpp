@@ -15,6 +15,8 @@
 #include <QTimer>
 #include <QTimerEvent>
 
+#include <atomic>
+
 using namespace std::chrono_literals;
 
 namespace {
@@ -35,9 +37,13 @@ void scheduleSingleRequest(gpb_server::AdminRequestType code)
         request.request.set_requesttype(code);
         request.performRequestProcessingOnThread();
         // New devices are announced once; the others come by every few seconds anyway.
-        if (code == gpb_server::ZTS_ADD_AUTO_ENROLL_EVAL_SMART_GROUPS && request.reply.result() < 0)
-            QTimer::singleShot(kEnrolmentRetry, &AdminTimer::instance(),
-                               [code] { scheduleSingleRequest(code); });
+        static std::atomic<bool> isRetryPlanned{false};
+        if (code == gpb_server::ZTS_ADD_AUTO_ENROLL_EVAL_SMART_GROUPS &&
+            request.reply.result() < 0 && !isRetryPlanned.exchange(true))
+            QTimer::singleShot(kEnrolmentRetry, &AdminTimer::instance(), [code] {
+                isRetryPlanned = false;
+                scheduleSingleRequest(code);
+            });
     });
 }
 

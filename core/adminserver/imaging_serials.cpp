@@ -11,6 +11,7 @@
 #include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
 
 #include <QElapsedTimer>
+#include <QScopeGuard>
 #include <QTimer>
 
 #include <algorithm>
@@ -75,9 +76,14 @@ void ImagingSerialsCache::refresh()
                                                  ZT::DatabaseConnection::SharedLock))
         return;
     ImagingInformationById clients = imagingInventoryData(connection, {});
-    const std::map<ucgid_t, QString> serials = changedSerials(*m_clients.get(), clients);
+    const bool isOutdated = m_isWrittenOutdated.exchange(false);
+    auto keepOutdated =
+        qScopeGuard([&] { m_isWrittenOutdated = m_isWrittenOutdated || isOutdated; });
+    const std::map<ucgid_t, QString> serials =
+        changedSerials(isOutdated ? ImagingInformationById() : *m_clients.get(), clients);
     const std::vector<ucgid_t> written = dbUpdateSerials(connection, serials);
     transaction.commit();
+    keepOutdated.dismiss();
     m_clients.set(std::move(clients)); // only now: what wasn't written counts as changed next time
 
     if (written.empty())

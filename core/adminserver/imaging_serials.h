@@ -7,6 +7,8 @@
 
 #include <QObject>
 
+#include <atomic>
+
 class RestrictionManager;
 
 class ImagingSerialsCache : public QObject {
@@ -23,7 +25,7 @@ public:
     void fetchImagingSerials();
 
     // The model may have other serials than were written: the next refresh writes all that differ.
-    void forget() { m_clients.set({}); }
+    void forgetWrittenSerials() { m_isWrittenOutdated = true; }
 
     // Empty for a client that the inventory doesn't know. Any thread may call.
     ImagingInformation serialInfo(ucgid_t id) const;
@@ -32,4 +34,5 @@ private:
     void refresh();
 
     Snapshot<ImagingInformationById> m_clients;
+    std::atomic<bool> m_isWrittenOutdated{false};
 };

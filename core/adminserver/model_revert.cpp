@@ -18,6 +18,7 @@
 #include <QScopeGuard>
 
 #include <atomic>
+#include <mutex>
 
 namespace {
 
@@ -38,8 +39,10 @@ NetworkReply revertModel(bool force)
         noteModelRevert();
         return SchemaRestClient::instance().revertSchema(force);
     }();
-    // Whatever the answer: when the connection breaks, the web application goes on.
-    followUpModelRevert();
+    // After a failure too, but not before that is answered: when the connection breaks, the web
+    // application goes on.
+    if (!reply.failed())
+        followUpModelRevert();
     return reply;
 }
 
@@ -52,7 +55,9 @@ void noteModelRevert()
 
 void followUpModelRevert()
 try {
-    if (revertsUnderWay > 0 || !QFile::exists(notePath()))
+    static std::mutex mutex;
+    const std::unique_lock onlyOne(mutex, std::try_to_lock);
+    if (!onlyOne || revertsUnderWay > 0 || !QFile::exists(notePath()))
         return;
     const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
     ZT::DatabaseTransaction transaction(QStringLiteral("ADM, reverted model"), connection);
@@ -64,7 +69,7 @@ try {
     removeUndoneUploads(connection);
     transaction.commit();
     smartFilterRebuild().forgetWrittenMembership();
-    ImagingSerialsCache::instance().forget();
+    ImagingSerialsCache::instance().forgetWrittenSerials();
     if (revertsUnderWay == 0)
         QFile::remove(notePath());
 } catch (const std::exception& error) {

@@ -14,6 +14,7 @@ constexpr std::uint64_t kMostParts = 10'000;
 constexpr std::uint64_t kSmallestPart = 16 * kMiB;
 constexpr std::uint64_t kMostMemory = 400 * kMiB;
 constexpr int kCompletionRetries = 3;
+constexpr std::chrono::minutes kLongestCompletion{15};
 
 std::string failureText(const S3Answer& answer)
 {
@@ -108,6 +109,8 @@ private:
         logMessage(kLogInfo, "Completing multipart (%2 part(s) - %3 threads) upload for %1", m_key,
                    m_parts.size(), bufferCount(held));
 
+        // Other filesets wait meanwhile.
+        const auto end = std::chrono::steady_clock::now() + kLongestCompletion;
         for (int retries = 0;; ++retries) {
             S3Answer answer = m_connection->send({.operation = "CompleteMultipartUpload",
                                                   .method = "POST",
@@ -121,7 +124,7 @@ private:
             if (!answer.failed())
                 return;
             throwIfGoingDown();
-            if (retries == kCompletionRetries) {
+            if (retries == kCompletionRetries || std::chrono::steady_clock::now() > end) {
                 abortMultipartUpload(*m_connection, m_key, m_uploadId, kLogWarn);
                 throw std::runtime_error(failureText(answer));
             }

@@ -345,9 +345,12 @@ S3Answer S3Connection::send(const S3Request& request) const
         aws_s3_client_make_meta_request((request.mayTakeLong ? d->patientClient : d->client).get(),
                                         &options));
     if (running) {
-        while (finished.wait_for(kQuitCheck) != std::future_status::ready && !isQuitRequested()) {
+        // The library's own tries count together.
+        const auto end = std::chrono::steady_clock::now() + kLongestSilence;
+        while (finished.wait_for(kQuitCheck) != std::future_status::ready && !isQuitRequested() &&
+               !(request.mayTakeLong && std::chrono::steady_clock::now() > end)) {
         }
-        if (isQuitRequested())
+        if (finished.wait_for(0s) != std::future_status::ready)
             aws_s3_meta_request_cancel(running.get());
         running.reset();
         while (over.wait_for(kLongestFarewell) != std::future_status::ready) {

@@ -159,8 +159,9 @@ int restoreModel(const Call& call)
     ZT::DatabaseMgr::releaseThreadConnection(); // the revert may take hours
 
     logMessage(kLogInfo, "Restoring committed model %1", *model);
+    noteModelRevert(); // for the admin server; now, should this process be ended,
     const NetworkReply reply = schema.revertToModel(int(*model), call.arguments.contains("-force"));
-    noteModelRevert(); // for the admin server, whatever the answer
+    noteModelRevert(); // and again, should the first have been taken before the revert began
     if (reply.failed()) {
         logMessage(kLogFatal, "Error while restore model number %1: %2", *model, reply.toString());
         return kFailed;

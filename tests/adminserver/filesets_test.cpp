@@ -386,6 +386,7 @@ TEST(Filesets, ADuplicationHoldsNobodyUpAndCopiesWhatItHasAnnounced)
     // The server can't open this until somebody writes: it stands for a long copy.
     const QByteArray pipe = workCopyPath(ids["A/B/slow"], 'D').toUtf8();
     ASSERT_TRUE(unlink(pipe) == 0 && mkfifo(pipe, 0666) == 0);
+    std::optional<ZT::DatabaseTransaction> update;
     const auto duplicateWhile = [&](quint32 target, const std::function<void()>& meanwhile) {
         const auto console = shop.server.connect(shop.key);
         EXPECT_TRUE(console->send(ZTS_DUPLICATE_FILESET, {shop.app, target}));
@@ -396,32 +397,32 @@ TEST(Filesets, ADuplicationHoldsNobodyUpAndCopiesWhatItHasAnnounced)
         const int writer = open(pipe, O_RDWR);
         int error = 0;
         for (DuplicateFilesetReply reply;
-             !reply.is_final() &&
-             readFramedProtobufMessage(console->socket(), reply, 60'000) == FrameResult::Complete;)
+             !reply.is_final() && readFramedProtobufMessage(console->socket(), reply, 60'000) ==
+                                      FrameResult::Complete;) {
             error |= reply.error();
+            update.reset();
+        }
         close(writer);
         return error;
     };
 
     const quint32 copy = makeFileset(shop.database, "Copy");
+    const QStringList workCopies = workFolderNames();
     EXPECT_EQ(duplicateWhile(
                   copy, [&] { EXPECT_EQ(upload(*shop.console, ids["A/B/x"], "other"), kDone); }),
               -1);
     EXPECT_THAT(filesOf(shop.database, copy), IsEmpty());
+    EXPECT_EQ(workFolderNames(), workCopies);
 
-    // An update of the model needn't wait for it, and is only in the way of its end.
-    const QStringList workCopies = workFolderNames();
+    // An update of the model needn't wait for it. Its end waits for the update's.
     const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
-    std::optional<ZT::DatabaseTransaction> update;
-    EXPECT_EQ(duplicateWhile(copy,
+    EXPECT_EQ(duplicateWhile(makeFileset(shop.database, "Waiting"),
                              [&] {
                                  update.emplace("model update", connection);
                                  EXPECT_TRUE(connection->advisoryTransactionLock(
                                      14, ZT::DatabaseConnection::TryLock));
                              }),
-              -1);
-    update.reset();
-    EXPECT_EQ(workFolderNames(), workCopies);
+              0);
     const auto isCopying = [] { return workFolderNames().filter(".").size() == 1; };
     EXPECT_EQ(duplicateWhile(makeFileset(shop.database, "Updated"),
                              [&] {

@@ -28,7 +28,7 @@ TEST(ImagingSerials, ASerialThatCouldNotBeWrittenIsTriedAgain)
     EXPECT_EQ(cache.serialInfo(1001).serial, "C02X");
 
     database.run("UPDATE admin.user_clone_group SET serial_or_mac = 'before the revert'");
-    cache.forget();
+    cache.forgetWrittenSerials();
     cache.fetchImagingSerials();
     EXPECT_EQ(database.read(kSerials), "C02X/C02X");
 

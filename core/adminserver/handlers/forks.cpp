@@ -7,13 +7,18 @@
 #include "filesets/store/container_builder.h"
 #include "filesets/store/fileset_paths.h"
 #include "filesets/store/uploads.h"
+#include "runtime/db/transaction.h"
 #include "runtime/host/storage.h"
 #include "runtime/log.h"
 #include "runtime/paths.h"
+#include "runtime/quit_flag.h"
 #include "transport/frame.h"
 #include "transport/ssl_socket.h"
 
+#include <QDeadlineTimer>
 #include <QTemporaryFile>
+
+#include <thread>
 
 using namespace admin_result;
 
@@ -21,6 +26,8 @@ namespace {
 
 constexpr quint64 kContainerKind = 2;
 constexpr qint64 kPieceSize = 256 << 10;
+// Not longer: the transaction also keeps the folders that it copies.
+constexpr std::chrono::minutes kLongestWaitForModel{2};
 
 // 'E' names no fork.
 char forkOfKind(quint64 kind)
@@ -145,6 +152,24 @@ private:
     bool m_hasLostConsole = false;
 };
 
+// An update of the model takes seconds, mostly, and what has been copied may have taken an hour.
+bool takeModelLock(const ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection,
+                   const std::function<bool()>& goesOn)
+{
+    for (const QDeadlineTimer end(kLongestWaitForModel);;) {
+        {
+            ZT::DatabaseTransaction attempt(QStringLiteral("model lock"), connection);
+            if (request.checkModelLock(connection)) {
+                attempt.commit();
+                return true;
+            }
+        }
+        if (end.hasExpired() || isQuitRequested() || !goesOn())
+            return false;
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+    }
+}
+
 } // namespace
 
 void writeUploadedDataFile(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr&)
@@ -233,7 +258,7 @@ void duplicateFileset(ZT::AdminRequestData& request, const ZT::DatabaseConnectio
     if (!copy->copyFiles(list, copies))
         throw ZT::RequestFailure(kIllegalRequest);
 
-    if (!request.checkModelLock(connection))
+    if (!takeModelLock(request, connection, [&] { return copy->sendUpdateReply(kDone, false); }))
         throw ZT::RequestFailure(kModelUpdateRunning);
     beginContentChange(request, connection);
     if (dbFilesHaveOriginalsChanged(connection)) {

@@ -300,40 +300,45 @@ void removeUndoneUploads(const ZT::DatabaseConnectionPtr& connection)
 {
     struct Content {
         QDateTime modified;
-        qint64 size;
-        quint32 crc;
+        qint64 size = 0;
+        std::optional<quint32> crc = {}; // once it has been read
     };
     static const QRegularExpression workCopyName(QStringLiteral("\\AZT([0-9]+)([DR])\\z"));
     std::map<ForkKey, Content> undone;
-    IDSet files;
     QDirIterator entries(adminWorkFolderPath(serverPaths().dataFolder), QDir::Files);
     while (entries.hasNext()) {
         const QFileInfo file(entries.next());
         const QRegularExpressionMatch name = workCopyName.match(file.fileName());
-        const QDateTime modified = file.lastModified();
-        if (!name.hasMatch())
-            continue;
-        if (const std::optional<quint32> crc = tryCrc32OfFile(file.filePath())) {
-            const quint32 id = name.captured(1).toUInt();
-            undone[{id, name.captured(2).at(0).toLatin1()}] = {modified, file.size(), *crc};
-            files.insert(id);
-        }
+        if (name.hasMatch())
+            undone[{name.captured(1).toUInt(), name.captured(2).at(0).toLatin1()}] = {
+                file.lastModified(), file.size()};
     }
 
-    lockFilesetContent(connection);
-    ZT::DatabaseQuery rows(connection, "SELECT id, data_fork_size, crc_data_fork, "
-                                       "resource_fork_size, crc_resource_fork "
-                                       "FROM admin.file WHERE id = ANY(?::bigint[])");
-    rows.addBindValue(ZT::idArray(files));
-    while (rows.next()) {
-        for (const auto& [fork, column] : {std::pair('D', 1), {'R', 3}}) {
-            const auto copy = undone.find({rows.valueUInt(0), fork});
-            const quint32 crc = rows.valueUInt(column + 1); // 0 when nobody has noted it
-            if (copy != undone.end() && copy->second.size == rows.valueLongLong(column) &&
-                (crc == 0 || copy->second.crc == crc))
-                undone.erase(copy);
+    const auto keepWhatFits = [&](bool mayRead) {
+        IDSet files;
+        for (const auto& [key, content] : undone)
+            files.insert(key.first);
+        ZT::DatabaseQuery rows(connection, "SELECT id, data_fork_size, crc_data_fork, "
+                                           "resource_fork_size, crc_resource_fork "
+                                           "FROM admin.file WHERE id = ANY(?::bigint[])");
+        rows.addBindValue(ZT::idArray(files));
+        while (rows.next()) {
+            for (const auto& [fork, column] : {std::pair('D', 1), {'R', 3}}) {
+                const auto copy = undone.find({rows.valueUInt(0), fork});
+                const quint32 crc = rows.valueUInt(column + 1); // 0 when nobody has noted it
+                if (copy == undone.end() || copy->second.size != rows.valueLongLong(column))
+                    continue;
+                if (crc != 0 && mayRead)
+                    copy->second.crc = tryCrc32OfFile(workCopyPath(copy->first.first, fork));
+                if (crc == 0 || copy->second.crc.value_or(crc) == crc)
+                    undone.erase(copy);
+            }
         }
-    }
+    };
+    keepWhatFits(true);
+    lockFilesetContent(connection);
+    keepWhatFits(false); // rows may have changed meanwhile
+
     for (const auto& [key, content] : undone) {
         const QString path = workCopyPath(key.first, key.second);
         if (QFileInfo(path).lastModified() != content.modified)

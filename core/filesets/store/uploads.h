@@ -40,8 +40,8 @@ void expireStaleUploads();
 // under way.
 void removeLostUploads();
 // Removes the work copies that aren't what their files' rows tell of, as a revert of the model
-// leaves them. Reads them all, and only then keeps others from changing content, until the caller's
-// transaction ends.
+// leaves them. Reads those that may be, and only then keeps others from changing content, until the
+// caller's transaction ends.
 void removeUndoneUploads(const ZT::DatabaseConnectionPtr& connection);
 
 // What uploads and copies leave free on the disk.

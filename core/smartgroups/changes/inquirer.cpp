@@ -28,10 +28,10 @@ IntegratedInventoryInquirer::IntegratedInventoryInquirer(const InventoryClient* 
     using Self = IntegratedInventoryInquirer;
     qRegisterMetaType<UcgIDVector>("UcgIDVector");
     connect(this, &Self::_populateNewJsonQueries, this, &Self::onPopulateNewJsonQueries);
-    connect(this, &Self::_refreshSpecificQueries, this, &Self::onRefreshSpecificQueries);
+    connect(this, &Self::_refreshSpecificQueries, this, &Self::refresh);
     connect(this, &Self::_refreshAllQueries, this, [this] {
         restartTimer();
-        onRefreshSpecificQueries(currentQueries());
+        refresh(currentQueries());
     });
     connect(this, &Self::_updateInterval, this, [this](int interval) {
         if (!m_timer.isActive() || m_timer.interval() != interval)
@@ -104,6 +104,24 @@ void IntegratedInventoryInquirer::onPopulateNewJsonQueries(const UniqueJsonQueri
     executeQueries(queries);
 }
 
+// Not for the timer: a report that takes longer than its period would run for ever.
+void IntegratedInventoryInquirer::refresh(const UniqueJsonQueries& queries)
+{
+    for (const HashTaggedJsonQuery& query : queries) {
+        if (const auto report = m_reports.find(query);
+            report != m_reports.end() && report->second.isRunning)
+            report->second.isOutdated = true;
+    }
+    onRefreshSpecificQueries(queries);
+}
+
+void IntegratedInventoryInquirer::repeatIfOutdated(const HashTaggedJsonQuery& query)
+{
+    if (std::exchange(m_reports.at(query).isOutdated, false))
+        QMetaObject::invokeMethod(
+            this, [this, query] { onRefreshSpecificQueries({query}); }, Qt::QueuedConnection);
+}
+
 void IntegratedInventoryInquirer::onRefreshSpecificQueries(const UniqueJsonQueries& queries)
 {
     UniqueJsonQueries idle;
@@ -163,11 +181,13 @@ void IntegratedInventoryInquirer::onNewClientsReceived(const HashTaggedJsonQuery
     std::sort(clients.begin(), clients.end());
     clients.resize(std::unique(clients.begin(), clients.end()) - clients.begin());
     m_reports.at(query).clients = clients;
+    repeatIfOutdated(query);
     emit clientsReceived(query, clients, true);
 }
 
 void IntegratedInventoryInquirer::answerFromCache(const HashTaggedJsonQuery& query)
 {
+    repeatIfOutdated(query);
     const std::optional<UcgIDVector> cached = m_reports.at(query).clients;
     emit clientsReceived(query, cached.value_or(UcgIDVector()), cached.has_value());
 }

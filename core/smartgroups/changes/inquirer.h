@@ -41,7 +41,7 @@ public:
 signals:
     // Replaces the set, and runs it.
     void _populateNewJsonQueries(const UniqueJsonQueries& queries);
-    // These two run what is in the set and isn't running.
+    // These two run what is in the set; what is running already, once more afterwards.
     void _refreshSpecificQueries(const UniqueJsonQueries& queries);
     void _refreshAllQueries();
     void _updateInterval(int intervalInMSecs);
@@ -55,12 +55,15 @@ private:
     struct Report {
         std::unique_ptr<QueryExecutor> executor;
         bool isRunning = false;
+        bool isOutdated = false; // somebody has asked for it anew while it ran
         std::optional<UcgIDVector> clients;
     };
 
     void onPopulateNewJsonQueries(const UniqueJsonQueries& queries);
+    void refresh(const UniqueJsonQueries& queries);
     void onRefreshSpecificQueries(const UniqueJsonQueries& queries);
     void onNewClientsReceived(const HashTaggedJsonQuery& query, const PagedQueryResult& page);
+    void repeatIfOutdated(const HashTaggedJsonQuery& query);
     void answerFromCache(const HashTaggedJsonQuery& query);
     void addReport(const HashTaggedJsonQuery& query);
     void executeQueries(const UniqueJsonQueries& queries);
