@@ -345,8 +345,8 @@ S3Answer S3Connection::send(const S3Request& request) const
         aws_s3_client_make_meta_request((request.mayTakeLong ? d->patientClient : d->client).get(),
                                         &options));
     if (running) {
-        // The library's own tries count together.
-        const auto end = std::chrono::steady_clock::now() + kLongestSilence;
+        // The library's own tries count together. A store that sends blanks is still at work.
+        const auto end = std::chrono::steady_clock::now() + 3 * kLongestSilence;
         while (finished.wait_for(kQuitCheck) != std::future_status::ready && !isQuitRequested() &&
                !(request.mayTakeLong && std::chrono::steady_clock::now() > end)) {
         }

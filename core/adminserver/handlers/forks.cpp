@@ -26,8 +26,8 @@ namespace {
 
 constexpr quint64 kContainerKind = 2;
 constexpr qint64 kPieceSize = 256 << 10;
-// Not longer: the transaction also keeps the folders that it copies.
-constexpr std::chrono::minutes kLongestWaitForModel{2};
+// Not longer: a revert may wait for the folders that the transaction keeps.
+constexpr std::chrono::seconds kLongestWaitForModel{30};
 
 // 'E' names no fork.
 char forkOfKind(quint64 kind)
