@@ -11,10 +11,10 @@
 
 #include <unistd.h>
 
-TEST(RunSystem, TakesAFilesetToADeviceAndItsReportToTheConsole)
+namespace {
+
+void runTheStory(const QTemporaryDir& build)
 {
-    const QTemporaryDir build;
-    ASSERT_TRUE(QFile::link(buildPath("bin"), build.filePath("bin")));
     QProcess system;
     system.setProcessChannelMode(QProcess::MergedChannels);
     system.setStandardOutputFile(build.filePath("output"));
@@ -41,6 +41,16 @@ TEST(RunSystem, TakesAFilesetToADeviceAndItsReportToTheConsole)
     system.terminate();
     EXPECT_TRUE(system.waitForFinished(60'000) && system.exitCode() == 0);
     EXPECT_FALSE(QFile::exists(databaseFolder)) << "PostgreSQL still runs";
-    if (HasFailure())
+    if (testing::Test::HasFailure())
         fputs(output().constData(), stderr);
+}
+
+} // namespace
+
+TEST(RunSystem, TakesAFilesetToADeviceAndItsReportToTheConsole)
+{
+    const QTemporaryDir build;
+    ASSERT_TRUE(QFile::link(buildPath("bin"), build.filePath("bin")));
+    runTheStory(build);
+    runTheStory(build); // over what the first has left
 }
