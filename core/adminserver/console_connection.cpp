@@ -48,12 +48,12 @@ void answerRequests(ZT::SslSocket& socket)
                        address, port, descriptor);
         request.prepareForScheduling();
         request.performRequestProcessingOnThread();
+        // An idle console needs none.
+        ZT::DatabaseMgr::releaseThreadConnection();
         if (!request.session.isEmpty())
             stranger = QDeadlineTimer(QDeadlineTimer::Forever);
         else if (stranger.hasExpired())
             break;
-        // An idle console needs none.
-        ZT::DatabaseMgr::releaseThreadConnection();
     }
     if (hasServed)
         logMessage(kLogTrace, "permanent connection from ip/port %1:%2 has closed for socket %3",

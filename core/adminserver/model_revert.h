@@ -6,7 +6,8 @@
 
 struct NetworkReply;
 
-// Answers when the revert is done, up to two hours later, and has followed it up then.
+// Answers when the revert is done, up to two hours later, and has followed up a successful one
+// then.
 NetworkReply revertModel(bool force);
 
 // For whoever had the model reverted without the admin server.
