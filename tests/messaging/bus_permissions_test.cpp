@@ -44,13 +44,14 @@ TEST_F(BusPermissions, DevicesAskAndHearTheirOwnSubjectsOnly)
 {
     const char* const server = "nats_server";
     const char* const request = nats_subjects::kClientServerClientRequest;
+    const char* const metadata = nats_subjects::kClientServerHttpsFilesetsMetadata;
     const struct {
         const char *from, *subject, *to, *pattern;
         bool arrives;
     } cases[] = {
         {"client", request, server, request, true},
         {"booster", request, server, request, true},
-        {"client", nats_subjects::kClientServerHttpsFilesetsMetadata, server, "client.>", true},
+        {"client", metadata, server, "client.>", true},
         {server, "client.7.verify", "client", "client.7.>", true},
         {server, "booster.b.upgrade", "booster", "booster.b.upgrade", true},
         {server, "auth.user.login", server, "auth.>", true},
@@ -63,6 +64,9 @@ TEST_F(BusPermissions, DevicesAskAndHearTheirOwnSubjectsOnly)
         {"client", request, "client", request, false},
         {"client", request, "client", "client.*.>", false},
         {"client", request, "client", ">", false},
+        {"client", request, "client", "client.*.client_request", false},
+        {"client", request, "client", "client.*.*", false},
+        {"client", metadata, "client", "client.*.*.metadata", false},
         {"client", request, "booster", request, false},
         {server, "auth.user.login", "client", "auth.user.login", false},
         {server, "booster.b.upgrade", "client", "booster.b.upgrade", false},
@@ -72,6 +76,33 @@ TEST_F(BusPermissions, DevicesAskAndHearTheirOwnSubjectsOnly)
             << one.subject << " from " << one.from << " to " << one.to << " on " << one.pattern;
 
     EXPECT_THROW(bus.connectPlain("console"), std::runtime_error) << "it has none of the names";
+}
+
+// Who could answer what he hears could publish wherever its sender has asked for the answer.
+TEST_F(BusPermissions, ADeviceAnswersNothingThatItHears)
+{
+    const char* const notice = nats_subjects::kServerUpdateModelStarted;
+    const NatsConnection server = bus.connectPlain("nats_server");
+    natsSubscription* created = nullptr;
+    ASSERT_EQ(natsConnection_SubscribeSync(&created, server.get(), notice), NATS_OK);
+    const NatsSubscription notices(created);
+    for (const char* const kind : {"client", "booster"}) {
+        const NatsConnection device = bus.connectPlain(kind);
+        const QByteArray subject = kind + QByteArray(".7.verify");
+        ASSERT_EQ(natsConnection_SubscribeSync(&created, device.get(), subject), NATS_OK);
+        const NatsSubscription heard(created);
+        ASSERT_EQ(natsConnection_Flush(device.get()), NATS_OK);
+        ASSERT_EQ(natsConnection_PublishRequestString(server.get(), subject, notice, "?"), NATS_OK);
+        natsMsg* message = nullptr;
+        ASSERT_EQ(natsSubscription_NextMsg(&message, heard.get(), 5000), NATS_OK);
+        natsMsg_Destroy(message);
+        EXPECT_EQ(natsConnection_PublishString(device.get(), notice, "!"), NATS_OK);
+        EXPECT_EQ(natsConnection_Flush(device.get()), NATS_OK);
+        EXPECT_EQ(natsConnection_Flush(server.get()), NATS_OK);
+        int pending = 0;
+        natsSubscription_GetPending(notices.get(), &pending, nullptr);
+        EXPECT_EQ(pending, 0) << kind;
+    }
 }
 
 TEST_F(BusPermissions, ADeviceFollowsTheBucketAndItsNotifications)
