@@ -11,9 +11,6 @@
 #include "adminserver/service_restarts.h"
 #include "adminserver/sessions.h"
 #include "adminserver/smart_groups.h"
-#include "clientserver/server_application.h"
-#include "clientserver/server_ports.h"
-#include "clientserver/server_signals.h"
 #include "filesets/store/uploads.h"
 #include "messaging/change_data_manager.h"
 #include "messaging/messaging_controller.h"
@@ -26,6 +23,9 @@
 #include "runtime/process/process_guard.h"
 #include "runtime/quit_flag.h"
 #include "runtime/version.h"
+#include "server/application.h"
+#include "server/ports.h"
+#include "server/signals.h"
 #include "transport/announce.h"
 
 #include <QTimer>

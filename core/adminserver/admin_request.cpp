@@ -3,11 +3,11 @@
 
 #include "adminserver/audit/audit_file.h"
 #include "adminserver/request_table.h"
-#include "clientserver/server_application.h"
 #include "messaging/change_data_manager.h"
 #include "proto/messages.h"
 #include "runtime/budget.h"
 #include "runtime/log_throttle.h"
+#include "server/application.h"
 #include "transport/frame.h"
 #include "transport/ssl_socket.h"
 

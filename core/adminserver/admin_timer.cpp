@@ -4,12 +4,12 @@
 #include "adminserver/admin_request.h"
 #include "adminserver/admin_threads.h"
 #include "adminserver/model_revert.h"
-#include "clientserver/server_signals.h"
 #include "filesets/store/uploads.h"
 #include "rest/django_service.h"
 #include "runtime/log.h"
 #include "runtime/quit_flag.h"
 #include "runtime/singleton.h"
+#include "server/signals.h"
 
 #include <QCoreApplication>
 #include <QTimer>

@@ -4,9 +4,9 @@
 #include "admindb/settings/model_info.h"
 #include "admindb/settings/preferences.h"
 #include "adminserver/admin_metrics.h"
-#include "clientserver/server_ports.h"
 #include "messaging/messaging_controller.h"
 #include "runtime/version.h"
+#include "server/ports.h"
 #include "transport/proxy_settings.h"
 
 namespace {

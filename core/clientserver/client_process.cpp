@@ -12,8 +12,6 @@
 #include "clientserver/file_server/file_server.h"
 #include "clientserver/periodic_checks.h"
 #include "clientserver/reinstall_files.h"
-#include "clientserver/server_application.h"
-#include "clientserver/server_ports.h"
 #include "clientserver/smart_groups.h"
 #include "clientserver/status_module.h"
 #include "messaging/messaging_controller.h"
@@ -32,6 +30,8 @@
 #include "runtime/quit_flag.h"
 #include "runtime/settings.h"
 #include "runtime/version.h"
+#include "server/application.h"
+#include "server/ports.h"
 #include "transport/announce.h"
 #include "transport/ssl_server.h"
 

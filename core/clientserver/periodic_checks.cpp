@@ -5,14 +5,14 @@
 #include "clientserver/cache/preferences.h"
 #include "clientserver/cache/server_db_cache.h"
 #include "clientserver/client_process.h"
-#include "clientserver/server_application.h"
-#include "clientserver/server_signals.h"
 #include "clientserver/smart_groups.h"
 #include "rest/restriction_manager.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/db/transaction.h"
 #include "runtime/log.h"
 #include "runtime/quit_flag.h"
+#include "server/application.h"
+#include "server/signals.h"
 #include "transport/ssl_server.h"
 
 #include <QDateTime>

@@ -2,7 +2,6 @@
 
 #include "admindb/settings/preferences.h"
 #include "clientserver/dashboard_manager.h"
-#include "clientserver/server_application.h"
 #include "rest/clients.h"
 #include "rest/django_service.h"
 #include "rest/inventory_client.h"
@@ -10,6 +9,7 @@
 #include "runtime/host/machine.h"
 #include "runtime/log.h"
 #include "runtime/version.h"
+#include "server/application.h"
 #include "smartgroups/changes/ios_digest.h"
 
 #include <QThreadPool>

@@ -3,10 +3,10 @@
 #include "command_line.h"
 #include "server_process.h"
 
-#include "clientserver/server_application.h"
 #include "runtime/db/exceptions.h"
 #include "runtime/log.h"
 #include "runtime/paths.h"
+#include "server/application.h"
 #include "startup/process_startup.h"
 
 #include <QThreadPool>

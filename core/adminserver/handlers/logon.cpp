@@ -3,9 +3,9 @@
 #include "admindb/settings/preferences.h"
 #include "adminserver/answer_blocks.h"
 #include "adminserver/audit/audit_file.h"
-#include "clientserver/server_ports.h"
 #include "messaging/feature_flags.h"
 #include "runtime/log.h"
+#include "server/ports.h"
 #include "transport/ssl_socket.h"
 
 namespace {

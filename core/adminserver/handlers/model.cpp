@@ -2,12 +2,12 @@
 
 #include "admindb/content/content_search.h"
 #include "adminserver/model_revert.h"
-#include "clientserver/server_application.h"
 #include "messaging/change_data_manager.h"
 #include "rest/clients.h"
 #include "rest/restriction_manager.h"
 #include "runtime/log.h"
 #include "runtime/names/nats_subjects.h"
+#include "server/application.h"
 
 using namespace admin_result;
 

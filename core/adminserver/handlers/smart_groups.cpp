@@ -8,9 +8,9 @@
 #include "admindb/settings/preferences.h"
 #include "admindb/statuses/user_status.h"
 #include "adminserver/smart_groups.h"
-#include "clientserver/server_application.h"
 #include "runtime/db/query.h"
 #include "runtime/settings.h"
+#include "server/application.h"
 #include "smartgroups/admin_rebuild.h"
 #include "smartgroups/rules/definition.h"
 

@@ -1,9 +1,9 @@
-#include "clientserver/server_signals.h"
+#include "server/signals.h"
 
-#include "clientserver/server_ports.h"
 #include "runtime/log.h"
 #include "runtime/process/process_guard.h"
 #include "runtime/quit_flag.h"
+#include "server/ports.h"
 
 #include <csignal>
 

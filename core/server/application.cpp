@@ -1,4 +1,4 @@
-#include "clientserver/server_application.h"
+#include "server/application.h"
 
 #include "messaging/change_messages.h"
 #include "messaging/messaging_controller.h"

@@ -1,4 +1,4 @@
-#include "clientserver/server_ports.h"
+#include "server/ports.h"
 
 #include "runtime/log.h"
 #include "runtime/names/setting_keys.h"
