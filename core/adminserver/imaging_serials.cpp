@@ -1,5 +1,6 @@
 #include "adminserver/imaging_serials.h"
 
+#include "admindb/locks.h"
 #include "adminserver/admin_threads.h"
 #include "messaging/change_data_manager.h"
 #include "rest/restriction_manager.h"
@@ -7,8 +8,6 @@
 #include "runtime/db/transaction.h"
 #include "runtime/log.h"
 #include "runtime/singleton.h"
-
-#include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
 
 #include <QElapsedTimer>
 #include <QScopeGuard>
@@ -71,9 +70,8 @@ void ImagingSerialsCache::refresh()
 {
     const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
     ZT::DatabaseTransaction transaction(QStringLiteral("Admin DB: process serials"), connection);
-    if (!connection->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_SYNC_KEY,
-                                             ZT::DatabaseConnection::TryLock |
-                                                 ZT::DatabaseConnection::SharedLock))
+    if (!connection->advisoryTransactionLock(kCycleLock, ZT::DatabaseConnection::TryLock |
+                                                             ZT::DatabaseConnection::SharedLock))
         return;
     ImagingInformationById clients = imagingInventoryData(connection, {});
     const bool isOutdated = m_isWrittenOutdated.exchange(false);

@@ -1,5 +1,6 @@
 #include "adminserver/model_revert.h"
 
+#include "admindb/locks.h"
 #include "adminserver/imaging_serials.h"
 #include "adminserver/smart_groups.h"
 #include "filesets/store/fileset_paths.h"
@@ -11,8 +12,6 @@
 #include "runtime/log.h"
 #include "runtime/paths.h"
 #include "smartgroups/admin_rebuild.h"
-
-#include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
 
 #include <QFile>
 #include <QScopeGuard>
@@ -62,9 +61,8 @@ try {
     const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
     ZT::DatabaseTransaction transaction(QStringLiteral("ADM, reverted model"), connection);
     // Shared with all changes; whoever reverts or updates the model has it alone.
-    if (!connection->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_RUNNING_KEY,
-                                             ZT::DatabaseConnection::TryLock |
-                                                 ZT::DatabaseConnection::SharedLock))
+    if (!connection->advisoryTransactionLock(kModelLock, ZT::DatabaseConnection::TryLock |
+                                                             ZT::DatabaseConnection::SharedLock))
         return;
     removeUndoneUploads(connection);
     transaction.commit();

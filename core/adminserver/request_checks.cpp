@@ -1,4 +1,5 @@
 // What a request has to pass before it is handled.
+#include "admindb/locks.h"
 #include "adminserver/request_table.h"
 #include "inventory/ZTIClient.h"
 #include "rest/restriction_manager.h"
@@ -6,9 +7,6 @@
 #include "runtime/names/permission_keys.h"
 
 namespace {
-
-// Held alone by whoever updates or reverts the model, and shared by all changes that run.
-constexpr quint64 kModelLock = 14;
 
 const RestrictionManager* modelLocks = nullptr;
 

@@ -1,5 +1,6 @@
 #include "clientserver/dashboard_manager.h"
 
+#include "admindb/locks.h"
 #include "rest/clients.h"
 #include "rest/restriction_manager.h"
 #include "runtime/db/database_mgr.h"
@@ -7,7 +8,6 @@
 #include "runtime/host/storage.h"
 #include "runtime/log.h"
 #include "runtime/paths.h"
-#include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
 
 #include <QtConcurrentRun>
 
@@ -42,9 +42,7 @@ DashBoardManager::Model DashBoardManager::probeModel()
 {
     try {
         const auto connection = ZT::DatabaseMgr::createConnection(ZT::databaseMgrClassName(), true);
-        return connection->isAdvisoryLockHeld(zt_rest_server::MODEL_UPDATE_RUNNING_KEY, true)
-                   ? Model::Updating
-                   : Model::AtRest;
+        return connection->isAdvisoryLockHeld(kModelLock, true) ? Model::Updating : Model::AtRest;
     } catch (const std::exception& error) {
         logMessage(kLogFatal, "No figures for the dashboard, since the database can't be asked: %1",
                    error.what());

@@ -192,7 +192,7 @@ bool PeriodicChecks::isWorkDue() const
 
 void PeriodicChecks::exchangeWithDatabase()
 {
-    // From its end, so that a slow one doesn't hold the model's lock for good.
+    // From its end, so that a slow one doesn't hold the cycle's lock for good.
     const auto rest = qScopeGuard(
         [this] { m_nextExchange = QDeadlineTimer(m_hasFailed ? kAfterFailure : kExchangePeriod); });
     checkLogLevelFile();

@@ -3,10 +3,9 @@
 #include "admindb/clients/items.h"
 #include "admindb/clients/user_names.h"
 #include "admindb/groups/trigger_events.h"
+#include "admindb/locks.h"
 #include "runtime/clock.h"
 #include "runtime/db/query.h"
-
-#include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
 
 namespace {
 
@@ -187,9 +186,8 @@ SmartFilterRebuild::checkSmartFilterRebuild(const ZT::DatabaseConnectionPtr& con
     const auto data = std::make_shared<std::optional<ZT::SmartFilterMembershipData>>();
     atEnd([this, data](bool isCommitted) { endStart(*data, isCommitted); });
 
-    if (!connection->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_SYNC_KEY,
-                                             ZT::DatabaseConnection::TryLock |
-                                                 ZT::DatabaseConnection::SharedLock) ||
+    if (!connection->advisoryTransactionLock(kCycleLock, ZT::DatabaseConnection::TryLock |
+                                                             ZT::DatabaseConnection::SharedLock) ||
         !hasNewData(connection))
         return std::nullopt;
     logMessage(kLogDebug, "Rebuilding Smart Filter Info");

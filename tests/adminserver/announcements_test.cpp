@@ -1,4 +1,5 @@
 // What the running admin server publishes and audits.
+#include "admindb/locks.h"
 #include "adminserver/sessions.h"
 #include "proto/messages.h"
 #include "runtime/db/transaction.h"
@@ -100,7 +101,7 @@ TEST(Announcements, TellOfFailuresButNotOfRefusals)
     EXPECT_EQ(ask(limited, ZTS_USERADMIN_SET_FILESETS_GROUPS_PERMISSION), kPermissionDenied);
     {
         const ZT::DatabaseTransaction update("model update", database.connection());
-        ASSERT_TRUE(database.connection()->advisoryTransactionLock(14));
+        ASSERT_TRUE(database.connection()->advisoryTransactionLock(kModelLock));
         EXPECT_EQ(ask(key, kSetLevel), kModelUpdateRunning);
     }
     const auto expectOnly = [&](AdminRequestType code, quint32 result, const QString& text) {

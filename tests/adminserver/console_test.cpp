@@ -1,4 +1,5 @@
 // Consoles and a running admin server process, each test with a system of its own.
+#include "admindb/locks.h"
 #include "adminserver/sessions.h"
 #include "messaging/messaging_controller.h"
 #include "proto/messages.h"
@@ -152,7 +153,7 @@ TEST(AdminConsole, ChangesNothingWhileTheModelIsUpdated)
     const auto console = server.logOn(key);
     const auto connection = ZT::DatabaseMgr::getConnection();
     const ZT::DatabaseTransaction update("model update", connection);
-    ASSERT_TRUE(connection->advisoryTransactionLock(14));
+    ASSERT_TRUE(connection->advisoryTransactionLock(kModelLock));
     EXPECT_EQ(resultOf(console->ask(ZTS_ADMIN_SET_PREFERENCES)), kModelUpdateRunning);
     EXPECT_EQ(resultOf(console->ask(ZTS_ADMIN_SERVER_STATUS)), kDone);
     EXPECT_EQ(resultOf(console->ask(ZTS_ADMIN_REQUEST_LOGON)), kLoggedOn);

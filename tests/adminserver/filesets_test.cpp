@@ -1,4 +1,5 @@
 // Consoles build filesets on a running admin server process.
+#include "admindb/locks.h"
 #include "filesets/store/fileset_paths.h"
 #include "filesets/store/store_files.h"
 #include "filesets/store/work_copies.h"
@@ -420,7 +421,7 @@ TEST(Filesets, ADuplicationHoldsNobodyUpAndCopiesWhatItHasAnnounced)
                              [&] {
                                  update.emplace("model update", connection);
                                  EXPECT_TRUE(connection->advisoryTransactionLock(
-                                     14, ZT::DatabaseConnection::TryLock));
+                                     kModelLock, ZT::DatabaseConnection::TryLock));
                              }),
               0);
     const auto isCopying = [] { return workFolderNames().filter(".").size() == 1; };

@@ -1,3 +1,4 @@
+#include "admindb/locks.h"
 #include "clientserver/dashboard_annotations.h"
 #include "clientserver/dashboard_manager.h"
 
@@ -70,7 +71,7 @@ TEST_F(Dashboard, ReportsPauseForEachObstacleAndGoOnByThemselves)
 
     // It starts during a model update.
     ZT::DatabaseTransaction update("update", database.connection());
-    database.connection()->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_RUNNING_KEY);
+    database.connection()->advisoryTransactionLock(kModelLock);
     const DashBoardManager manager(locks, nullptr, 200ms, 50ms);
     ASSERT_TRUE(waitForMoreOf(skips));
     EXPECT_EQ(reports(), 0);

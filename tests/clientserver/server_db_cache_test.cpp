@@ -1,3 +1,4 @@
+#include "admindb/locks.h"
 #include "clientserver/cache/server_db_cache.h"
 
 #include "clientserver/cache/preferences.h"
@@ -8,8 +9,6 @@
 #include <QUuid>
 
 #include <gtest/gtest.h>
-
-#include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
 
 #include <thread>
 
@@ -208,7 +207,7 @@ TEST_F(ServerCache, LeavesTheDatabaseAloneWhileTheModelChanges)
     auto adminServer = ZT::DatabaseMgr::createConnection("admin server", false);
     {
         ZT::DatabaseTransaction change("change", adminServer);
-        ASSERT_TRUE(adminServer->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_SYNC_KEY));
+        ASSERT_TRUE(adminServer->advisoryTransactionLock(kCycleLock));
         sync();
         EXPECT_EQ(addressOf(1), "0");
     }
@@ -222,8 +221,8 @@ TEST_F(ServerCache, WritesTheLastReportsThoughAQueryHoldsTheModelForAMoment)
     ASSERT_TRUE(logOn(device("Lab-1", "M1")));
     auto adminServer = ZT::DatabaseMgr::createConnection("admin server", false);
     std::optional<ZT::DatabaseTransaction> query(std::in_place, "query", adminServer);
-    ASSERT_TRUE(adminServer->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_SYNC_KEY,
-                                                     ZT::DatabaseConnection::SharedLock));
+    ASSERT_TRUE(
+        adminServer->advisoryTransactionLock(kCycleLock, ZT::DatabaseConnection::SharedLock));
     std::thread lastCycle([&] {
         sync(true, false);
         ZT::DatabaseMgr::releaseThreadConnection();

@@ -1,11 +1,10 @@
 // The client server ends in time, whatever keeps it from writing the last reports.
 
+#include "admindb/locks.h"
 #include "runtime/db/transaction.h"
 #include "support/reporting_fleet.h"
 
 #include <QJsonArray>
-
-#include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
 
 TEST(LastCycle, DoesNotWaitForAModelUpdateOrForEver)
 {
@@ -17,7 +16,7 @@ TEST(LastCycle, DoesNotWaitForAModelUpdateOrForEver)
     ASSERT_TRUE(fleet.cyclesUntil([] { return true; }));
     {
         ZT::DatabaseTransaction update("update", other);
-        ASSERT_TRUE(other->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_SYNC_KEY));
+        ASSERT_TRUE(other->advisoryTransactionLock(kCycleLock));
         fleet.server->signal(SIGINT);
         EXPECT_EQ(fleet.server->waitForEnd(), 0);
         EXPECT_FALSE(fleet.server->log().contains("ends without"));

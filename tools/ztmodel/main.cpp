@@ -6,6 +6,7 @@
 #include "tables.h"
 
 #include "admindb/content/content_changes.h"
+#include "admindb/locks.h"
 #include "admindb/settings/model_info.h"
 #include "admindb/settings/name_value_pair.h"
 #include "filesets/formats/manifest_blob.h"
@@ -19,7 +20,6 @@
 #include "startup/process_startup.h"
 
 #include "zephtor/zt_gpb/ZTClientMessages.pb.h"
-#include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
 #include <QCoreApplication>
@@ -52,8 +52,8 @@ qint32 updateModel()
 {
     const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
     ZT::DatabaseTransaction transaction(QStringLiteral("update the model"), connection);
-    connection->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_RUNNING_KEY);
-    connection->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_SYNC_KEY);
+    connection->advisoryTransactionLock(kModelLock);
+    connection->advisoryTransactionLock(kCycleLock);
     lockFilesetContent(connection); // uploads take neither of the two
     gpb_server::ModelInfo model;
     model.set_model_number(loadModelInfo() + 1);

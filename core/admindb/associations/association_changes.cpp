@@ -2,6 +2,7 @@
 
 #include "admindb/associations/association_rules.h"
 #include "admindb/content/id_columns.h"
+#include "admindb/locks.h"
 #include "admindb/result_codes.h"
 #include "runtime/db/attempt.h"
 #include "runtime/values.h"
@@ -11,9 +12,6 @@
 using namespace admin_result;
 
 namespace {
-
-// None of the keys that the web application knows.
-constexpr quint64 kAssociationsLock = 1022;
 
 void lockAssociations(const ZT::DatabaseConnectionPtr& connection)
 {

@@ -2,6 +2,7 @@
 
 #include "admindb/content/content_tree.h"
 #include "admindb/content/id_columns.h"
+#include "admindb/locks.h"
 #include "filesets/properties/scripts.h"
 #include "filesets/store/work_copies.h"
 #include "runtime/db/attempt.h"
@@ -14,9 +15,6 @@ const char kCopiedFileColumns[] =
     "unix_owner_id, unix_group_id, unix_mode, file_flags";
 
 namespace {
-
-// Well apart from the keys of NoConcurrentRunKey, which the web application shares.
-constexpr quint64 kContentLock = 900;
 
 constexpr int kNotCopied = 140;
 constexpr int kNoContent = 149;

@@ -4,6 +4,7 @@
 #include "admindb/clients/client_context.h"
 #include "admindb/clients/item_changes.h"
 #include "admindb/directories/directory_extract.h"
+#include "admindb/locks.h"
 #include "runtime/db/fast_copy.h"
 
 #include <QSet>
@@ -47,7 +48,7 @@ public:
 
     std::vector<ImportedItem> run()
     {
-        execute("SELECT pg_advisory_xact_lock('admin.ldap_extract'::regclass::bigint)");
+        execute(kLockDirectoryImport);
         findTopGroup();
         for (std::vector<qint64> level{0}; !level.empty();) {
             const std::vector<Entry> entries =

@@ -3,10 +3,9 @@
 #include "admindb/clients/console_items.h"
 #include "admindb/clients/item_changes.h"
 #include "admindb/clients/items.h"
+#include "admindb/locks.h"
 #include "adminserver/handlers/toolkit.h"
 #include "runtime/log.h"
-
-#include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
 
 using namespace admin_result;
 using Entry = gpb_server::UserClientGroupCloneData;
@@ -125,7 +124,7 @@ void remoteWipe(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& 
     const bool isScheduled = request.request.datafield2() != 0;
     requireChangeLevel(request, connection, {id});
     if (isScheduled) // or two could both count none
-        connection->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_SYNC_KEY);
+        connection->advisoryTransactionLock(kCycleLock);
     DB_UserCloneGroupItem client;
     if (const int result = dbObjectsGetItem(connection, id, client))
         return request.reply.set_result(result);

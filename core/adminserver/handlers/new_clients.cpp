@@ -5,6 +5,7 @@
 #include "admindb/clients/items.h"
 #include "admindb/clients/mobile_devices.h"
 #include "admindb/clients/new_clients.h"
+#include "admindb/locks.h"
 #include "admindb/settings/preferences.h"
 #include "rest/clients.h"
 #include "runtime/db/transaction.h"
@@ -24,7 +25,7 @@ constexpr char kAutoAdd[] = "adminProcessAddAutoEnrolledEvalSmartGroups";
 // The client server enrols under the same lock.
 void lockClientNames(const ZT::DatabaseConnectionPtr& connection)
 {
-    connection->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_SYNC_KEY);
+    connection->advisoryTransactionLock(kCycleLock);
 }
 
 void flushAfterCommit(ZT::AdminRequestData& request, ClientContext& context)

@@ -2,6 +2,7 @@
 
 #include "admindb/directories/directory_extract.h"
 #include "admindb/directories/directory_servers.h"
+#include "admindb/locks.h"
 #include "admindb/settings/preferences.h"
 #include "adminserver/admin_metrics.h"
 #include "adminserver/answer_blocks.h"
@@ -19,12 +20,6 @@
 using gpb_server::Preferences;
 
 namespace {
-
-// Else a request would write back what it has read before another one's change.
-void waitForOtherSaves(const ZT::DatabaseConnectionPtr& connection)
-{
-    connection->execute("SELECT pg_advisory_xact_lock('admin.preferences'::regclass::bigint)");
-}
 
 // Leaves just the servers of `preferences`, and gives the one that logins go to. That may be a new
 // one, which the console has named by an id of its own.
@@ -100,7 +95,7 @@ void adminSetPreferences(ZT::AdminRequestData& request, const ZT::DatabaseConnec
     Preferences wanted;
     if (!request.parseRequestMessage(wanted))
         return request.reply.set_result(admin_result::kInvalidParameter);
-    waitForOtherSaves(connection);
+    connection->execute(kLockPreferences);
     Preferences current;
     fillPreferencesAnswer(connection, current);
     if (!request.session.mayUse(permission_keys::kGeneralChangePreferences))

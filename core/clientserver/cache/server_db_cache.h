@@ -150,7 +150,7 @@ private:
     bool takeRoom(ucgid_t client, qint64 bytes);
     bool takeRoomForName(const QString& machineId);
 
-    bool lockModel(const ZT::DatabaseConnectionPtr& connection, bool mayWait);
+    bool lockCycle(const ZT::DatabaseConnectionPtr& connection, bool mayWait);
     bool readModelData(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle);
     void takeCollected(Cycle& cycle);
     void writeCollected(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle);

@@ -1,5 +1,6 @@
 #include "admindb/clients/client_updates.h"
 #include "admindb/clients/items.h"
+#include "admindb/locks.h"
 #include "admindb/settings/kiosk.h"
 #include "admindb/settings/model_info.h"
 #include "clientserver/cache/enrolment.h"
@@ -13,8 +14,6 @@
 
 #include <ranges>
 #include <thread>
-
-#include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
 
 namespace {
 
@@ -91,13 +90,11 @@ void ServerDBCache::Collected::addOlder(Collected&& older)
     statuses.addOlder(std::move(older.statuses));
 }
 
-bool ServerDBCache::lockModel(const ZT::DatabaseConnectionPtr& connection, bool mayWait)
+bool ServerDBCache::lockCycle(const ZT::DatabaseConnectionPtr& connection, bool mayWait)
 {
     const bool waits = mayWait && (!m_lastSync.isValid() || m_lastSync.hasExpired(kLongestTryMs));
     const unsigned flags = waits ? 0u : unsigned(ZT::DatabaseConnection::TryLock);
-    const auto take = [&] {
-        return connection->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_SYNC_KEY, flags);
-    };
+    const auto take = [&] { return connection->advisoryTransactionLock(kCycleLock, flags); };
     bool isTaken = take();
     // The admin server's queries share the lock for moments, an update keeps it.
     for (const QDeadlineTimer end(kLongestLastTry); !isTaken && !mayWait && !end.hasExpired();) {
@@ -118,7 +115,7 @@ Cycle ServerDBCache::syncData(bool mayWait)
 {
     const auto connection = ZT::DatabaseMgr::getConnection();
     Cycle cycle;
-    if (!lockModel(connection, mayWait))
+    if (!lockCycle(connection, mayWait))
         return cycle;
     m_lastSync.start();
     m_emmDevices.noteCycle();

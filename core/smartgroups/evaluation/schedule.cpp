@@ -2,14 +2,13 @@
 
 #include "admindb/clients/user_names.h"
 #include "admindb/groups/trigger_events.h"
+#include "admindb/locks.h"
 #include "admindb/settings/model_info.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/db/transaction.h"
 #include "runtime/log.h"
 #include "smartgroups/reported_identities.h"
 #include "smartgroups/rules/definition.h"
-
-#include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
 
 #include <QEventLoop>
 
@@ -201,9 +200,8 @@ SmartFilterSchedule::writeResults(const ZT::DatabaseConnectionPtr& connection,
         return {};
     ZT::DatabaseTransaction transaction(QLatin1String(transactionName), connection);
     // Before any filter is held: a model update that deletes one would wait for it with this lock.
-    if (!connection->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_SYNC_KEY,
-                                             ZT::DatabaseConnection::TryLock |
-                                                 ZT::DatabaseConnection::SharedLock)) {
+    if (!connection->advisoryTransactionLock(kCycleLock, ZT::DatabaseConnection::TryLock |
+                                                             ZT::DatabaseConnection::SharedLock)) {
         logMessage(kLogDebug, "Smart Filter: the results wait for the end of a model update");
         return {};
     }

@@ -1,4 +1,5 @@
 // An administrator and the fleet, on a running admin server.
+#include "admindb/locks.h"
 #include "filesets/store/fileset_paths.h"
 #include "runtime/db/query.h"
 #include "runtime/db/transaction.h"
@@ -275,7 +276,7 @@ TEST(Clients, AreArchivedLockedAndWipedAsFarAsTheLevelAllows)
     const ZT::DatabaseConnectionPtr connection = fleet.server.system.database.connection();
     std::vector<std::future<int>> wipes;
     ZT::DatabaseTransaction holder({}, connection);
-    connection->advisoryTransactionLock(7);
+    connection->advisoryTransactionLock(kCycleLock);
     for (const quint64 id : {11, 12})
         wipes.push_back(std::async(std::launch::async, [&fleet, id] {
             return resultOf(fleet.server.connect(fleet.key)->ask(ZTS_ADMIN_REMOTE_WIPE, {id, 1}));
@@ -350,7 +351,7 @@ TEST(Model, IsRevertedByTheWebApplicationWhileNoTransactionIsOpen)
     companion.change(kRevert, {{"delay", 3}});
     auto result = std::async(std::launch::async, revert);
     ASSERT_TRUE(waitFor([&] { return fleet.sent(kRevert).size() == 3; }));
-    EXPECT_FALSE(fleet.server.system.database.connection()->isAdvisoryLockHeld(14));
+    EXPECT_FALSE(fleet.server.system.database.connection()->isAdvisoryLockHeld(kModelLock));
     EXPECT_EQ(result.get(), kDone);
     EXPECT_TRUE(fleet.sent(kRevert).last()["path"].toString().endsWith("force=1"));
     EXPECT_EQ(fleet.feed.packets(2).at(0).change_type(), ZTS_ADMIN_REVERT_MODEL_STARTED);

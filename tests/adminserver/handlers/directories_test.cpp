@@ -1,5 +1,6 @@
 // From the extract of a directory to groups in the tree.
 #include "admindb/clients/items.h"
+#include "admindb/locks.h"
 #include "runtime/db/transaction.h"
 #include "runtime/text.h"
 #include "smartgroups/rules/definition.h"
@@ -164,7 +165,7 @@ TEST_F(Import, WaitsForTheModelAndForAnotherImport)
     const auto other = ZT::DatabaseMgr::createConnection("other", false);
     {
         const ZT::DatabaseTransaction update("model update", other);
-        ASSERT_TRUE(other->advisoryTransactionLock(14));
+        ASSERT_TRUE(other->advisoryTransactionLock(kModelLock));
         EXPECT_EQ(admin.ask(ZTS_MERGE_AUTO_UPDATES_FROM_LDAP).result, kModelUpdateRunning);
         EXPECT_EQ(database.read(kEventCount), "1");
     }

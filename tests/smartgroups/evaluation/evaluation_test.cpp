@@ -1,6 +1,7 @@
 // Passes against a real database and the companion's stand-in, by a clock that the tests set.
 
 #include "admindb/clients/user_names.h"
+#include "admindb/locks.h"
 #include "admindb/settings/preferences.h"
 #include "inventory/component_registry.h"
 #include "messaging/message.h"
@@ -402,7 +403,7 @@ TEST_F(Schedule, ResultsWaitForAModelUpdateAndTheNewestCount)
     };
     {
         ZT::DatabaseTransaction update("model update", other);
-        other->advisoryTransactionLock(zt_rest_server::MODEL_UPDATE_SYNC_KEY);
+        other->advisoryTransactionLock(kCycleLock);
         ASSERT_TRUE(passes("LAB-3"));
         rename(101, "x");
         ASSERT_TRUE(passes("LAB-4"));
