@@ -38,12 +38,13 @@ DB_LDAPExtract::getAllInformation(const ZT::DatabaseConnectionPtr& connection)
         [&] {
             ZT::DatabaseChunkedSelect rows(
                 connection, "SELECT id, parent_id, flags, type, original_id, dn, uid_part, "
-                            "pretty_name FROM admin.ldap_extract ORDER BY id");
+                            "pretty_name, server_id IN (SELECT id FROM admin.ldap_server WHERE "
+                            "last_extraction_status > 0) FROM admin.ldap_extract ORDER BY id");
             std::vector<ZT::LDAPExtractInformation> entries;
             while (rows.next())
                 entries.push_back({rows.valueUInt(0), rows.valueUInt(1), rows.valueUInt(2),
                                    rows.valueUInt(3), rows.valueUInt(4), rows.valueString(5),
-                                   rows.valueString(6), rows.valueString(7)});
+                                   rows.valueString(6), rows.valueString(7), rows.valueBool(8)});
             return entries;
         },
         "DB_LDAPExtract::getAllInformation() error while fetching all records, reason = %1");

@@ -22,6 +22,7 @@ struct LDAPExtractInformation {
     QString dn;
     QString uid_part;
     QString pretty_name;
+    bool isStale = false; // the last extraction from its server has failed
 };
 
 } // namespace ZT

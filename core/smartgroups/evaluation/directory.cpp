@@ -13,6 +13,13 @@ bool isClone(const ZT::LDAPExtractInformation& entry)
     return entry.type == gpb_server::LDAPTypeClone || entry.type == gpb_server::LDAPTypeGroupClone;
 }
 
+// Of namesakes the one with the least counts. An orphan is the last resort: it is surely gone,
+// while a server that can't be read at the moment may well be right.
+int doubt(const ZT::LDAPExtractInformation& entry)
+{
+    return entry.flags & ZT::LDAPExtractInformation::kOrphan ? 2 : entry.isStale ? 1 : 0;
+}
+
 void find(const QMultiHash<QString, quint32>& index, const QString& name, DirectoryEntries& entries)
 {
     if (name.isEmpty())
@@ -27,21 +34,27 @@ namespace ZT {
 
 LDAPDataCache::LDAPDataCache(std::vector<LDAPExtractInformation> rows) : m_rows(std::move(rows))
 {
-    const std::vector<bool> isLeftOut = chooseAmongNamesakes();
+    const QHash<quint32, quint32> namesakes = chooseAmongNamesakes();
     m_typeById.reserve(m_byDn.size());
     m_byUidPart.reserve(m_byDn.size());
     m_byPrettyName.reserve(m_byDn.size());
-    for (size_t place = 0; place < m_rows.size(); ++place) {
-        if (isLeftOut[place])
+    for (const Entry& entry : m_rows) {
+        std::vector<quint32>& place = m_contents[entry.parent_id];
+        if (isClone(entry)) {
+            place.push_back(namesakes.value(entry.original_id, entry.original_id));
+            ++m_count;
             continue;
-        const Entry& entry = m_rows[place];
-        if (!isClone(entry)) {
+        }
+        const quint32 counted = namesakes.value(entry.id, entry.id);
+        if (counted == entry.id) {
             m_typeById.insert(entry.id, entry.type);
             m_byUidPart.insert(entry.uid_part.toLower(), entry.id);
             m_byPrettyName.insert(entry.pretty_name.toLower(), entry.id);
+            ++m_count;
+        } else if (entry.flags & Entry::kOrphan) {
+            continue; // it has left this place
         }
-        m_contents[entry.parent_id].push_back(isClone(entry) ? entry.original_id : entry.id);
-        ++m_count;
+        place.push_back(counted);
     }
 }
 
@@ -51,29 +64,34 @@ const LDAPExtractInformation* LDAPDataCache::cloneOf(quint32 id) const
     return row != m_rows.end() && row->id == id && isClone(*row) ? &*row : nullptr;
 }
 
-// Gives for each row whether another one counts in its place.
-std::vector<bool> LDAPDataCache::chooseAmongNamesakes()
+// Gives for the id of each row that is left out the id of the one that counts in its place.
+QHash<quint32, quint32> LDAPDataCache::chooseAmongNamesakes()
 {
-    std::vector<bool> isLeftOut(m_rows.size());
-    m_byDn.reserve(qsizetype(m_rows.size()) - std::ranges::count_if(m_rows, isClone));
+    const qsizetype named = qsizetype(m_rows.size()) - std::ranges::count_if(m_rows, isClone);
+    m_byDn.reserve(named);
     for (const Entry& entry : m_rows) {
         if (isClone(entry))
             continue;
         const Entry*& chosen = m_byDn[entry.dn];
         if (!chosen) {
             chosen = &entry;
-            continue;
-        }
-        const Entry* other = &entry;
-        if (entry.flags == Entry::kOrphan) {
-            logMessage(kLogDebug, "failed insert ok, has orphan flag %1 %2", entry.dn, entry.id);
-        } else if (chosen->flags == Entry::kOrphan) {
+        } else if (doubt(entry) < doubt(*chosen)) {
             logMessage(kLogDebug, "orphan already inserted - update for %1 %2", entry.dn, entry.id);
-            std::swap(chosen, other);
+            chosen = &entry;
+        } else if (entry.flags & Entry::kOrphan) {
+            logMessage(kLogDebug, "failed insert ok, has orphan flag %1 %2", entry.dn, entry.id);
         }
-        isLeftOut[size_t(other - m_rows.data())] = true;
     }
-    return isLeftOut;
+    QHash<quint32, quint32> namesakes;
+    if (m_byDn.size() == named)
+        return namesakes;
+    for (const Entry& entry : m_rows) {
+        if (isClone(entry))
+            continue;
+        if (const Entry* const chosen = m_byDn.value(entry.dn); chosen != &entry)
+            namesakes.insert(entry.id, chosen->id);
+    }
+    return namesakes;
 }
 
 std::vector<quint32> LDAPDataCache::membersOf(const DirectoryGroup& group) const

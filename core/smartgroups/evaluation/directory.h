@@ -11,8 +11,9 @@ namespace ZT {
 
 class LDAPDataCache {
 public:
-    // The rows ascend by id. Of those with one distinguished name the first counts that isn't an
-    // orphan, else the first.
+    // The rows ascend by id. Of those with one distinguished name the first counts that is neither
+    // stale nor an orphan, else the first that is no orphan, else the first. Whoever is a member by
+    // another one's row is one by that which counts.
     explicit LDAPDataCache(std::vector<LDAPExtractInformation> rows);
     LDAPDataCache(const LDAPDataCache&) = delete;
     LDAPDataCache& operator=(const LDAPDataCache&) = delete;
@@ -29,7 +30,7 @@ public:
 
 private:
     using Entry = LDAPExtractInformation;
-    std::vector<bool> chooseAmongNamesakes();
+    QHash<quint32, quint32> chooseAmongNamesakes();
     const Entry* cloneOf(quint32 id) const;
 
     const std::vector<Entry> m_rows;

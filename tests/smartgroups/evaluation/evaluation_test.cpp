@@ -201,6 +201,35 @@ TEST(Directory, GroupsHoldWhatIsInThemAndWhatTheirClonesCopy)
     EXPECT_THAT(found, ElementsAre(3, 12, 5));
 }
 
+TEST(Directory, OfNamesakesTheOneCountsThatWasReadLast)
+{
+    enum : quint32 { Group = 1, User, Clone = 4 };
+    constexpr quint32 kGone = 0x14; // and seen by the import
+    const auto membersOf = [](std::vector<ZT::LDAPExtractInformation> rows) {
+        return ZT::LDAPDataCache(std::move(rows)).membersOf({"staff", true});
+    };
+    // After the base was widened, the old tree waits for its removal.
+    EXPECT_THAT(membersOf({{1, 0, kGone, Group, 0, "staff", {}, {}},
+                           {2, 0, kGone, User, 0, "ann", {}, {}},
+                           {3, 1, kGone, Clone, 2, {}, {}, {}},
+                           {4, 0, 0, Group, 0, "staff", {}, {}},
+                           {5, 0, 0, User, 0, "bob", {}, {}},
+                           {6, 4, 0, Clone, 5, {}, {}, {}}}),
+                UnorderedElementsAre(4, 5));
+    // Two servers of one domain. The second has brought cy while the first one couldn't be read.
+    const auto twoServers = [&](bool isFirstStale, bool isSecondStale) {
+        return membersOf({{1, 0, 0, Group, 0, "staff", {}, {}, isFirstStale},
+                          {2, 0, 0, Group, 0, "staff", {}, {}, isSecondStale},
+                          {3, 0, 0, User, 0, "cy", {}, {}, isSecondStale},
+                          {4, 2, 0, Clone, 3, {}, {}, {}, isSecondStale},
+                          {5, 0, 0, User, 0, "cy", {}, {}, isFirstStale},
+                          {6, 1, 0, Clone, 5, {}, {}, {}, isFirstStale}});
+    };
+    EXPECT_THAT(twoServers(false, false), UnorderedElementsAre(1, 3));
+    EXPECT_THAT(twoServers(true, false), UnorderedElementsAre(2, 3));
+    EXPECT_THAT(twoServers(false, true), UnorderedElementsAre(1, 5));
+}
+
 TEST(Directory, MembersAreFoundHoweverTheirIdsLie)
 {
     const std::vector<quint32> groups[] = {{},        {0},           {9, 7, 9, 200},
