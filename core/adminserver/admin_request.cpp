@@ -95,9 +95,7 @@ bool AdminRequestData::readRequest()
 
 void AdminRequestData::prepareForScheduling()
 {
-    const bool isLogon = code() == gpb_server::ZTS_ADMIN_REQUEST_PRE_LOGON_INFO ||
-                         code() == gpb_server::ZTS_ADMIN_REQUEST_LOGON;
-    if (!isLogon && !request.adminkeyvalue().empty())
+    if (!adminRequestKind(code()).isBeforeLogon() && !request.adminkeyvalue().empty())
         session = getAdminRecord(
             QString::fromLatin1(sha256Hex(QString::fromStdString(request.adminkeyvalue()))));
 }
@@ -133,11 +131,9 @@ void AdminRequestData::performRequestProcessingOnThread()
         return refuse(kIllegalRequest);
     }
     handle(kind, AuditFileWriter::instance());
-    // Whatever the result: the others then read what there is.
-    if (code() == gpb_server::ZTS_ADMIN_SET_PREFERENCES)
+    if (kind.has(AdminRequestKind::CarriesPreferences))
         ZTServerApplication::instance()->publishMdmConfigChanged();
-    if (reply.result() != kDone && code() != gpb_server::ZTS_ADMIN_REQUEST_LOGON &&
-        code() != gpb_server::ZTS_GET_FOLDER_INFO_MULTI)
+    if (reply.result() != kDone && !kind.has(AdminRequestKind::ResultNotLogged))
         logMessage(kLogDebug,
                    "[%1,%2] error with request type '%3', datafield1() is %4, result is %5",
                    codeName(), adminLabel(), codeName(), request.datafield1(), reply.result());
@@ -193,7 +189,7 @@ void AdminRequestData::answer()
     reply.set_datasize(qint32(m_replyData.size()));
     static LogThrottle throttle;
     if (!writeProtobufMessage(reply, *m_socket, kIoTimeoutMs)) {
-        if (code() == gpb_server::ZTS_SEND_FILEFORK_DATA)
+        if (adminRequestKind(code()).isUpload())
             throttle.log(kLogFatal,
                          "dbFileManager:dbSendFileForkReply could not write full answer packet: %1",
                          m_socket->errorString());

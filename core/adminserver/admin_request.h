@@ -11,8 +11,10 @@
 //     }
 //
 // It runs on a pool thread, after all checks, in a transaction that its caller commits: a handler
-// never commits. What it throws becomes a result of its own (-200, -199) and undoes the
-// transaction.
+// never commits. One that returns is committed, whatever its result. It refuses a request by
+// throwing RequestFailure, which undoes the transaction; the few that return with a refusal, since
+// its answer has data or what else was done stays, say so there. Other exceptions undo it as well
+// and become results of their own (-200, -199).
 //
 // A change request is announced and audited without the handler's doing, whatever its result:
 //
@@ -137,7 +139,6 @@ public:
     // The checks, in request_checks.cpp.
     bool isRequestPermitted() const;
     bool hasValidSession() const;
-    bool needsModelLock() const;
     // Takes part in the model's lock until the transaction ends. False while the model is being
     // updated or reverted.
     [[nodiscard]] bool checkModelLock(const DatabaseConnectionPtr& connection) const;

@@ -32,7 +32,7 @@ std::string withoutSecrets(const std::string& payload)
 
 void removeSecrets(ChangePacket& packet)
 {
-    if (packet.change_type() != gpb_server::ZTS_ADMIN_SET_PREFERENCES)
+    if (!adminRequestKind(packet.change_type()).has(AdminRequestKind::CarriesPreferences))
         return;
     if (packet.has_payload())
         packet.set_payload(withoutSecrets(packet.payload()));
@@ -116,9 +116,9 @@ void AdminRequestData::handle(const AdminRequestKind& kind, AuditFileWriter& aud
             transaction.emplace(QStringLiteral("ADM, ") + codeName(), connection);
         {
             std::optional<DatabaseTransaction> trial; // its end gives the lock back
-            if (kind.hasLateModelLock())
+            if (kind.has(AdminRequestKind::LateModelLock))
                 trial.emplace(QStringLiteral("model lock"), connection);
-            isModelLocked = !kind.isUpload() && !checkModelLock(connection);
+            isModelLocked = !checkModelLock(connection);
         }
         if (isModelLocked)
             return;
@@ -139,7 +139,7 @@ void AdminRequestData::handle(const AdminRequestKind& kind, AuditFileWriter& aud
     }
 
     const auto announce = [&] {
-        if (!kind.isAudited())
+        if (kind.has(AdminRequestKind::NotAudited))
             m_auditRecords.clear();
         announceChanges(connection, auditFile);
     };
@@ -177,11 +177,11 @@ void AdminRequestData::runActions(std::vector<std::function<void()>>& actions,
 
 bool AdminRequestData::isAnnounced(const AdminRequestKind& kind) const
 {
-    if (code() == gpb_server::ZTS_ADMIN_REQUEST_LOGON && session.isEmpty())
+    if (kind.has(AdminRequestKind::BeginsSession) && session.isEmpty())
         return false; // anybody can send that
-    if (code() == gpb_server::ZTS_IMAGING_ASSOCIATION_BATCH_CREATE && request.datafield2() == 1)
+    if (kind.has(AdminRequestKind::DryRunUnannounced) && request.datafield2() == 1)
         return false;
-    return kind.isAnnounced() && !m_isOwnPacketSuppressed;
+    return kind.has(AdminRequestKind::Announced) && !m_isOwnPacketSuppressed;
 }
 
 // What happens here changes no answer: the change itself is made, or undone, by now.

@@ -1,5 +1,6 @@
 #include "adminserver/request_table.h"
 
+#include "inventory/ZTIClient.h"
 #include "runtime/names/permission_keys.h"
 
 // The handlers of sessions and administrators
@@ -40,13 +41,47 @@ namespace {
 
 constexpr unsigned kRead = 0;
 constexpr unsigned kChange = AdminRequestKind::Change;
+constexpr unsigned kAnnounced = AdminRequestKind::Announced;
+constexpr unsigned kSharesModelLock = AdminRequestKind::SharesModelLock;
 constexpr unsigned kForImagingUsers = AdminRequestKind::ForImagingUsers;
 constexpr unsigned kNoTransaction = AdminRequestKind::NoTransaction;
 constexpr unsigned kNotAudited = AdminRequestKind::NotAudited;
 constexpr unsigned kUpload = AdminRequestKind::Upload;
-constexpr unsigned kNotAnnounced = AdminRequestKind::NotAnnounced;
 constexpr unsigned kLateModelLock = AdminRequestKind::LateModelLock;
 constexpr unsigned kTranslated = AdminRequestKind::TranslatedDescription;
+constexpr unsigned kNeedsNoSession = AdminRequestKind::NeedsNoSession;
+constexpr unsigned kBeginsSession = AdminRequestKind::BeginsSession;
+constexpr unsigned kResultNotLogged = AdminRequestKind::ResultNotLogged;
+constexpr unsigned kDryRunUnannounced = AdminRequestKind::DryRunUnannounced;
+constexpr unsigned kCarriesPreferences = AdminRequestKind::CarriesPreferences;
+
+// Where one key doesn't say who may.
+
+bool maySetPreferences(const AdminRecord& session, const gpb_server::AdminRequest&)
+{
+    return session.mayUse(kGeneralChangePreferences) ||
+           session.mayUse(kClientsManageAutomaticEnrollment);
+}
+
+bool mayChangeState(const AdminRecord& session, const gpb_server::AdminRequest& request)
+{
+    const ZTIClient::State state = ucgStateFromDbValue(int(request.datafield1()));
+    const bool isTracking =
+        state == ZTIClient::State::Missing || state == ZTIClient::State::Tracked;
+    return session.mayUse(kClientsModify) &&
+           (!isTracking || session.mayUse(kClientsTurnTrackingOnOff));
+}
+
+// Whoever may only change the items could lift their own level.
+bool maySetFilesetLevels(const AdminRecord& session, const gpb_server::AdminRequest&)
+{
+    return session.mayUse(kFilesetsModify) && session.mayUse(kFilesetsSetPermissions);
+}
+
+bool maySetClientLevels(const AdminRecord& session, const gpb_server::AdminRequest&)
+{
+    return session.mayUse(kClientsModify) && session.mayUse(kClientsSetPermissions);
+}
 
 // clang-format off
 // What the data field with this number names.
@@ -58,19 +93,18 @@ constexpr ObjectSlot folder(int field) { return {KeyType::Folder, field}; }
 constexpr ObjectSlot group(int field) { return {KeyType::FilesetGroup, field}; }
 constexpr ObjectSlot revision(int field) { return {KeyType::FilesetRevision, field}; }
 
-// A row's last line has the flags, the key that a session needs, and the handler. Some codes have
-// rules of their own in request_checks.cpp: 4 (set preferences), 26 (change state), 103 and 104.
+// A row's last line has the flags, who may ask, and the handler.
 constexpr AdminRequestKind kKinds[] = {
     {gpb_server::ZTS_ADMIN_NO_REQUEST, nullptr, {},
      kRead},
     {gpb_server::ZTS_ADMIN_REQUEST_PRE_LOGON_INFO, "administrator pre logon information fetch", {},
-     kForImagingUsers, {}, answerPreLogin},
+     kNeedsNoSession, {}, answerPreLogin},
     {gpb_server::ZTS_ADMIN_REQUEST_LOGON, "administrator logon", {},
-     kChange | kForImagingUsers | kNoTransaction, {}, adminLogon},
+     kAnnounced | kNoTransaction | kBeginsSession | kResultNotLogged, {}, adminLogon},
     {gpb_server::ZTS_ADMIN_GET_PREFERENCES, nullptr, {},
      kForImagingUsers, {}, getPreferences},
     {gpb_server::ZTS_ADMIN_SET_PREFERENCES, "set preferences", {},
-     kChange, {}, adminSetPreferences},
+     kChange | kCarriesPreferences, maySetPreferences, adminSetPreferences},
     {gpb_server::ZTS_ADMIN_GET_LDAP_EXTRACT_RECORDS, nullptr, {},
      kRead, {}, getLDAPExtract},
     {gpb_server::ZTS_ADMIN_SCHEDULE_LDAP_EXTRACT, "schedule LDAP extraction", {},
@@ -101,7 +135,7 @@ constexpr AdminRequestKind kKinds[] = {
     {gpb_server::ZTS_DUPLICATE_USER, "duplicate specific user(s)", {},
      kChange, kClientsModify, duplicateUser},
     {gpb_server::ZTS_UCG_BATCH_CHANGE_STATE, "change client state", {},
-     kChange, {}, batchChangeState},
+     kChange, mayChangeState, batchChangeState},
     {gpb_server::ZTS_UCG_BATCH_CHANGE_MANAGEMENT_MODE, "change management mode", {},
      kChange, kClientsModify, batchChangeManagementMode},
     {gpb_server::ZTS_UCG_BATCH_MOVE, "move clients/groups/clones", {},
@@ -121,7 +155,7 @@ constexpr AdminRequestKind kKinds[] = {
     {gpb_server::ZTS_IMAGING_ASSOCIATION_BATCH_DELETE, "delete imaging associations", {},
      kChange, kAssociationsModifyImaging, batchDeleteAssociations},
     {gpb_server::ZTS_IMAGING_ASSOCIATION_BATCH_CREATE, "create new imaging associations", {},
-     kChange, kAssociationsModifyImaging, batchCreateAssociations},
+     kChange | kDryRunUnannounced, kAssociationsModifyImaging, batchCreateAssociations},
     {gpb_server::ZTS_SET_FILESET_DEPENDENCIES, "set fileset dependencies",
      {.object = fileset(1), .fileset = fileset(1)},
      kChange, kFilesetsModify, setFilesetDependencies},
@@ -130,7 +164,7 @@ constexpr AdminRequestKind kKinds[] = {
     {gpb_server::ZTS_EXECUTE_SMART_FILTER_REBUILD_RESULTS, "execute smart filter rebuild", {},
      kRead, {}, mergeSmartFilterChanges},
     {gpb_server::ZTS_MERGE_AUTO_UPDATES_FROM_LDAP, "merge auto updates from LDAP", {},
-     kRead, {}, adminImportLDAPAndRemoveTriggers},
+     kSharesModelLock, {}, adminImportLDAPAndRemoveTriggers},
     {gpb_server::ZTS_LIST_ALL_KIOSK_CATEGORIES, nullptr, {},
      kRead, {}, listAllKioskCategories},
     {gpb_server::ZTS_SET_KIOSK_CATEGORIES, "set kiosk categories", {},
@@ -199,7 +233,7 @@ constexpr AdminRequestKind kKinds[] = {
     {gpb_server::ZTS_LIST_ALL_FOLDERS, nullptr, {},
      kRead, {}, listAllFolders},
     {gpb_server::ZTS_GET_FOLDER_INFO_MULTI, "get folder info", {},
-     kRead, {}, getFolderInfoMulti},
+     kResultNotLogged, {}, getFolderInfoMulti},
     {gpb_server::ZTS_FIND_FOLDER_NAME, "find folder name", {},
      kRead, {}, findFolderName},
     {gpb_server::ZTS_CHANGE_FOLDER, "change folder",
@@ -222,7 +256,7 @@ constexpr AdminRequestKind kKinds[] = {
      kChange | kForImagingUsers, kFilesetsModify, newFile},
     {gpb_server::ZTS_SEND_FILEFORK_DATA, nullptr,
      {.object = file(1)},
-     kChange | kNotAnnounced | kUpload | kForImagingUsers, kFilesetsModify, writeUploadedDataFile},
+     kUpload | kForImagingUsers, kFilesetsModify, writeUploadedDataFile},
     {gpb_server::ZTS_GET_FILEFORK_DATA, "get file object data", {},
      kRead, {}, getFileforkData},
     {gpb_server::ZTS_DELETE_FILE, "delete a single file object",
@@ -258,10 +292,10 @@ constexpr AdminRequestKind kKinds[] = {
      kRead, {}, getImagingAssociationInfoBatch},
     {gpb_server::ZTS_USERADMIN_SET_FILESETS_GROUPS_PERMISSION, "set filesets/groups permissions",
      {.fileset = admin(1), .lookUp = ObjectSlots::FilesetOrGroup},
-     kChange, kFilesetsModify, adminSetAdminItemPermissions},
+     kChange, maySetFilesetLevels, adminSetAdminItemPermissions},
     {gpb_server::ZTS_USERADMIN_SET_CLIENTS_GROUP_PERMISSION, "set clients/groups admin permissions",
      {.fileset = admin(1), .lookUp = ObjectSlots::Item},
-     kChange, kClientsModify, adminSetAdminItemPermissions},
+     kChange, maySetClientLevels, adminSetAdminItemPermissions},
     {gpb_server::ZTS_USERADMIN_BATCH_GET_ITEM_PERMISSIONS, "get items admin permissions", {},
      kRead, {}, batchGetItemPermissions},
     {gpb_server::ZTS_CURRENTADMIN_BATCH_GET_ITEM_PERMISSIONS, "get item permissions for current admin connection", {},
@@ -269,7 +303,7 @@ constexpr AdminRequestKind kKinds[] = {
     {gpb_server::ZTS_ADMIN_GET_MOBILE_FILESET_REPORT_KEYS, "get iOS fileset report", {},
      kChange | kNotAudited | kTranslated},
     {gpb_server::ZTS_ADD_AUTO_ENROLL_EVAL_SMART_GROUPS, "schedule evaluation of smart groups after an auto enrollment", {},
-     kTranslated, {}, adminProcessAddAutoEnrolledEvalSmartGroups},
+     kSharesModelLock | kTranslated, {}, adminProcessAddAutoEnrolledEvalSmartGroups},
     {gpb_server::ZTS_CONVERT_SG_TO_STANDARD, "convert smart group to standard group", {},
      kChange, kClientsModify, convertSmartGroupsToStandardGroups},
     {gpb_server::ZTS_RESTART_WEB_SERVICES, "restart MDM apache server", {},

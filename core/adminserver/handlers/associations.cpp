@@ -105,6 +105,7 @@ void batchCreateAssociations(ZT::AdminRequestData& request,
     request.requireLevel(connection, {targets.begin(), targets.end()}, AdminPermissionLevel::Read);
 
     Associations created;
+    // Whatever the result: each refused entry has its own, and the others stay.
     request.reply.set_result(dbAssociationsNewItems(connection, wanted, how, created));
     if (request.request.datafield1() == 1)
         request.setReplyMessage(created);
@@ -140,6 +141,7 @@ void batchEditAssociations(ZT::AdminRequestData& request,
         for (Association& association : *modified.mutable_associations())
             association.set_is_exposed_on_dashboard(askedExposure[association.id()]);
     }
+    // What could be changed stays.
     request.reply.set_result(isWhole ? kDone : kInvalidParameter);
 }
 
@@ -158,6 +160,7 @@ void batchDeleteAssociations(ZT::AdminRequestData& request,
     gpb_server::DeleteItemResponse notDeleted;
     dbAssociationsDeleteItems(connection, wanted,
                               *request.changePacket.mutable_delete_item_response(), notDeleted);
+    // What could be deleted stays so.
     request.reply.set_result(notDeleted.items().empty() ? kDone : kInvalidParameter);
 }
 
@@ -177,7 +180,7 @@ void updateSubAssociations(ZT::AdminRequestData& request,
     request.requireLevel(connection, added, AdminPermissionLevel::Read);
 
     if (!dbAssociationUpdateSubAssociations(connection, image))
-        return request.reply.set_result(kInvalidParameter);
+        throw ZT::RequestFailure(kInvalidParameter);
     *request.changePacket.mutable_associations()->add_associations() = image;
     request.reply.set_result(kDone);
 }

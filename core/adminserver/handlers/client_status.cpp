@@ -120,7 +120,7 @@ void getUserStats(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr
     gpb_server::UserStatusData answer;
     const bool isMobile = bulkDBUsersTableGetUserStatus(connection, client, &answer) != 0;
     if (isMobile && dbMobileUsersTableGetUserData(connection, client, answer) != 0)
-        return request.reply.set_result(admin_result::kIllegalRequest);
+        throw ZT::RequestFailure(admin_result::kIllegalRequest);
 
     if (request.code() == gpb_server::ZTS_SERVER_GET_USER_STATS) {
         for (auto& [revision, status] : filesetStatuses(connection, client)) {

@@ -101,9 +101,7 @@ void batchChangeManagementMode(ZT::AdminRequestData& request,
 
 void lockUnlockClients(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    gpb_server::UserStatusDataResponse list;
-    if (!request.parseRequestMessage(list))
-        return request.reply.set_result(kIllegalRequest);
+    const auto list = requiredPayload<gpb_server::UserStatusDataResponse>(request, kIllegalRequest);
     std::vector<ucgid_t> all;
     std::vector<ucgid_t> locked;
     std::vector<ucgid_t> unlocked;
@@ -126,8 +124,7 @@ void remoteWipe(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& 
     if (isScheduled) // or two could both count none
         connection->advisoryTransactionLock(kCycleLock);
     DB_UserCloneGroupItem client;
-    if (const int result = dbObjectsGetItem(connection, id, client))
-        return request.reply.set_result(result);
+    requireDone(dbObjectsGetItem(connection, id, client));
 
     if (!isScheduled) {
         dbObjectsClearFlags(connection, {id}, FLAG_REMOTE_WIPE);
@@ -136,10 +133,10 @@ void remoteWipe(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& 
                    "Attempted to prepare client ID %1 for remote wipe, but it was already "
                    "scheduled to do so.",
                    id);
-        return request.reply.set_result(kInvalidParameter);
+        throw ZT::RequestFailure(kInvalidParameter);
     } else if (dbUserCloneGroupCountRemoteWipe(connection) > 0) {
         logMessage(kLogInfo, "You may only have one computer set to remote wipe at a time.");
-        return request.reply.set_result(kNotApplicable);
+        throw ZT::RequestFailure(kNotApplicable);
     } else {
         dbObjectsAddFlags(connection, {id}, FLAG_REMOTE_WIPE);
     }

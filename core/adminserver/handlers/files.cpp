@@ -88,11 +88,13 @@ void listAllFilesWithName(ZT::AdminRequestData& request,
 void findFileByName(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
     DB_File file;
-    if (dbFilesGetItemByNameParentFileset(connection, nameOf(requiredPayload<NameComment>(request)),
+    const bool isFound =
+        dbFilesGetItemByNameParentFileset(connection, nameOf(requiredPayload<NameComment>(request)),
                                           quint32(request.request.datafield1()),
-                                          quint32(request.request.datafield2()), file) != 0)
-        request.reply.set_result(kItemNotFound);
-    request.reply.set_datafield1(file.id);
+                                          quint32(request.request.datafield2()), file) == 0;
+    request.reply.set_datafield1(file.id); // or 0
+    if (!isFound)
+        throw ZT::RequestFailure(kItemNotFound);
 }
 
 void getFileInfoMulti(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
@@ -133,8 +135,7 @@ void deleteFile(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& 
 {
     const auto fileId = quint32(request.request.datafield1());
     beginContentChange(request, connection, {fileKey(fileId)});
-    request.reply.set_result(
-        dbFilesDeleteItemAndScripts(connection, fileId, workCopiesOf(request, connection)));
+    requireDone(dbFilesDeleteItemAndScripts(connection, fileId, workCopiesOf(request, connection)));
 }
 
 // Renames the file when texts come with the request, and else moves it: 0 for the folder or the
@@ -220,9 +221,7 @@ void setFileAttributes(ZT::AdminRequestData& request, const ZT::DatabaseConnecti
     beginContentChange(request, connection, {fileKey(file.id)});
     gpb_server::FileFolderInfo before;
     getFileInfo(connection, file.id, before);
-    request.reply.set_result(dbSetFileAttributes(connection, file));
-    if (request.reply.result() != kDone)
-        return;
+    requireDone(dbSetFileAttributes(connection, file));
     dbFilesetRevisionSetIsModified(connection, {before.fileset_revision()});
     setChangePacketPreviousPayload(request.changePacket, before);
     setFileAsPayload(request, connection, file.id);
@@ -232,7 +231,6 @@ void setFileVerification(ZT::AdminRequestData& request, const ZT::DatabaseConnec
 {
     const auto fileId = quint32(request.request.datafield1());
     beginContentChange(request, connection, {fileKey(fileId)});
-    request.reply.set_result(
-        dbSetFileVerification(connection, fileId, quint32(request.request.datafield2())));
+    requireDone(dbSetFileVerification(connection, fileId, quint32(request.request.datafield2())));
     setFileAsPayload(request, connection, fileId);
 }

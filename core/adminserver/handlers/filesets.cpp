@@ -177,7 +177,7 @@ void setFilesetCompleteStatus(ZT::AdminRequestData& request,
         throw ZT::RequestFailure(kItemNotFound);
 
     WorkCopies& copies = workCopiesOf(request, connection);
-    if (droppedFileId != 0)
+    if (droppedFileId != 0) // also when it has gone already: then the result tells
         request.reply.set_result(dbFilesDeleteItemAndScripts(connection, droppedFileId, copies));
     dbFilesetSetCompleteStatus(connection, filesetId, revision ? revision->id : 0,
                                flagOrRevision != 1, copies);

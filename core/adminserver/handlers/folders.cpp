@@ -109,10 +109,12 @@ void getFolderInfoMulti(ZT::AdminRequestData& request, const ZT::DatabaseConnect
 void findFolderName(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
     DB_Folder folder;
-    if (dbFoldersGetItemByNameParent(connection, nameOf(requiredPayload<NameComment>(request)),
-                                     quint32(request.request.datafield1()), folder) != 0)
-        request.reply.set_result(kItemNotFound);
-    request.reply.set_datafield1(folder.id);
+    const bool isFound =
+        dbFoldersGetItemByNameParent(connection, nameOf(requiredPayload<NameComment>(request)),
+                                     quint32(request.request.datafield1()), folder) == 0;
+    request.reply.set_datafield1(folder.id); // or 0
+    if (!isFound)
+        throw ZT::RequestFailure(kItemNotFound);
 }
 
 void filesetBatchCreateFilesFolders(ZT::AdminRequestData& request,
@@ -218,7 +220,7 @@ void adminMergeFolderToFolder(ZT::AdminRequestData& request,
         throw ZT::RequestFailure(kWrongParameter);
     quint32 parentId = 0;
     if (result == MergeResult::Conflict) {
-        request.reply.set_result(kNameClash);
+        request.reply.set_result(kNameClash); // nothing has changed: the console asks what to do
     } else if (DBFolderGetter(connection).getParentID(target.folderId, parentId) == 0 ||
                target.folderId < kFirstOrdinaryFolder) {
         gpb_server::ChangePacket deletion = request.makeChangePacket(gpb_server::ZTS_DELETE_FOLDER);

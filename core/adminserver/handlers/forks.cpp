@@ -204,7 +204,7 @@ void getFileforkData(ZT::AdminRequestData& request, const ZT::DatabaseConnection
         file = openFork(latestForkPath(id, forkOfKind(kind)));
     request.reply.set_datafield8(0);
     if (!file)
-        return request.reply.set_result(kIllegalRequest);
+        throw ZT::RequestFailure(kIllegalRequest);
     const qint64 size = file->size();
     request.addDeferredAction([&request, size] { request.reply.set_datafield8(quint64(size)); });
     answerWithFile(request, file, size);
@@ -220,7 +220,7 @@ void getRevisionFileContents(ZT::AdminRequestData& request,
     const std::shared_ptr<QFile> file = path.isEmpty() ? nullptr : openFork(path);
     const qint64 size = file ? file->size() : 0;
     if (size > std::numeric_limits<qint32>::max())
-        return request.reply.set_result(kIllegalRequest);
+        throw ZT::RequestFailure(kIllegalRequest);
     if (size == 0)
         return;
     request.reply.set_datafield1(fileId);

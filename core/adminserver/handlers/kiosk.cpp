@@ -1,6 +1,7 @@
 #include "adminserver/handlers/kiosk.h"
 
 #include "admindb/settings/kiosk.h"
+#include "adminserver/handlers/toolkit.h"
 
 using namespace admin_result;
 
@@ -13,8 +14,7 @@ void listAllKioskCategories(ZT::AdminRequestData& request, const ZT::DatabaseCon
 
 void setKioskCategories(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    gpb_kiosk::KioskCategoryResponse list;
-    const bool isStored =
-        request.parseRequestMessage(list) && storeKioskCategories(connection, list);
-    request.reply.set_result(isStored ? kDone : kIllegalRequest);
+    const auto list = requiredPayload<gpb_kiosk::KioskCategoryResponse>(request, kIllegalRequest);
+    if (!storeKioskCategories(connection, list))
+        throw ZT::RequestFailure(kIllegalRequest);
 }

@@ -32,7 +32,7 @@ void getLogFile(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr&)
     if (QFileInfo(path).isFile())
         tail = readFileTail(path, atMostLargest<qint64>(request.request.datafield1()));
     if (tail.data().empty())
-        return request.reply.set_result(kIllegalRequest);
+        throw ZT::RequestFailure(kIllegalRequest);
     request.reply.set_result(kDone);
     request.setReplyMessage(tail);
 }

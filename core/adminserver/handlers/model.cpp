@@ -23,7 +23,7 @@ void revert(ZT::AdminRequestData& request)
     logMessage(kLogInfo, "Reverting Model...DB revert to Committed...");
     const NetworkReply reply = revertModel(request.request.datafield1() != 0);
     if (reply.status == kHttpConflict)
-        return request.reply.set_result(kRevertRunning);
+        throw ZT::RequestFailure(kRevertRunning);
     if (reply.failed()) {
         logMessage(kLogFatal, "[adminRevertModel] Exception during revert model");
         throw ZT::DatabaseTextException(
@@ -42,7 +42,7 @@ void adminRevertModel(ZT::AdminRequestData& request, const ZT::DatabaseConnectio
             request.session.sessionKeyHash)) {
         logMessage(kLogInfo,
                    "Unable to perform model revert because other users have locks in place");
-        return request.reply.set_result(kLockFailed);
+        throw ZT::RequestFailure(kLockFailed);
     }
     request.reply.set_result(kDone);
     request.addChangePacket(request.makeChangePacket(gpb_server::ZTS_ADMIN_REVERT_MODEL_STARTED));
@@ -53,7 +53,7 @@ void textSearch(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& 
 {
     gpb_server::NameComment text;
     if (request.request.datafield1() != KeyType::Fileset || !request.parseRequestMessage(text))
-        return request.reply.set_result(kIllegalRequest);
+        throw ZT::RequestFailure(kIllegalRequest);
     gpb_server::ObjectKeyList list;
     for (const ObjectKey& found :
          searchRevision(connection, quint32(request.request.datafield2()), toText(text.name()),

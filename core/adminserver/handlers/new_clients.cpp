@@ -7,6 +7,7 @@
 #include "admindb/clients/new_clients.h"
 #include "admindb/locks.h"
 #include "admindb/settings/preferences.h"
+#include "adminserver/handlers/toolkit.h"
 #include "rest/clients.h"
 #include "runtime/db/transaction.h"
 #include "runtime/log.h"
@@ -59,6 +60,7 @@ int checkEntry(const ZT::DatabaseConnectionPtr& connection, const Entry& entry,
                                             : kDone;
 }
 
+// The answer holds the entry: whoever calls this returns, with nothing changed.
 void refuseEntry(ZT::AdminRequestData& request, const Entry& entry, int result)
 {
     EntryList refused;
@@ -159,9 +161,7 @@ gpb_server::ChangePacket autoAddPacket(ucgid_t group)
 void adminProcessNewUsers(ZT::AdminRequestData& request,
                           const ZT::DatabaseConnectionPtr& connection)
 {
-    EntryList wanted;
-    if (!request.parseRequestMessage(wanted))
-        return request.reply.set_result(kIllegalRequest);
+    auto wanted = requiredPayload<EntryList>(request, kIllegalRequest);
     std::vector<ucgid_t> parentIds;
     std::vector<ObjectKey> parentKeys;
     for (const Entry& entry : wanted.userdata()) {
@@ -248,9 +248,7 @@ void adminProcessAddAutoEnrolledEvalSmartGroups(ZT::AdminRequestData& request,
 
 void duplicateUser(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    EntryList originals;
-    if (!request.parseRequestMessage(originals))
-        return request.reply.set_result(kInvalidParameter);
+    const auto originals = requiredPayload<EntryList>(request);
     lockClientNames(connection);
 
     const DuplicationOptions options{.state = dbDefaultClientState(connection),
@@ -268,7 +266,7 @@ void duplicateUser(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPt
         const Duplication made = duplicateUserRecord(context, original.id(), names, options);
         for (const auto& [reason, ids] : made.blocked)
             blocked[reason] += ids;
-        request.reply.set_result(made.result);
+        request.reply.set_result(made.result); // the duplicates before a refused one stay
         if (made.result != kDone)
             break;
         packet.mutable_ucg_data()->MergeFrom(made.items.userdata());
@@ -282,9 +280,7 @@ void duplicateUser(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPt
 
 void cloneBatchCreate(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    gpb_server::CloneItemResponse wanted;
-    if (!request.parseRequestMessage(wanted))
-        return request.reply.set_result(kInvalidParameter);
+    const auto wanted = requiredPayload<gpb_server::CloneItemResponse>(request);
     std::vector<ObjectKey> groups;
     std::vector<ObjectKey> originals;
     for (const gpb_server::CloneItem& clone : wanted.items()) {

@@ -21,7 +21,7 @@ void adminSetAdminItemPermissions(ZT::AdminRequestData& request,
     const bool isForItems =
         request.code() == gpb_server::ZTS_USERADMIN_SET_CLIENTS_GROUP_PERMISSION;
     if (isForItems ? keyType != KeyType::Device : !isOfFilesetTree(keyType))
-        return request.reply.set_result(admin_result::kWrongParameter);
+        return request.reply.set_result(admin_result::kWrongParameter); // audited with the object
 
     const std::vector<NamedObject> written =
         dbObjectsSetAdminPermissions(connection, {quint32(keyType), request.request.datafield2()},
@@ -37,7 +37,7 @@ void batchGetItemPermissions(ZT::AdminRequestData& request,
 {
     const quint64 keyType = request.request.datafield3();
     if (keyType != KeyType::Device && !isOfFilesetTree(keyType))
-        return request.reply.set_result(admin_result::kWrongParameter);
+        throw ZT::RequestFailure(admin_result::kWrongParameter);
     gpb_server::IDList asked;
     if (!request.parseRequestMessage(asked))
         return;

@@ -92,9 +92,7 @@ void getPreferences(ZT::AdminRequestData& request, const ZT::DatabaseConnectionP
 
 void adminSetPreferences(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    Preferences wanted;
-    if (!request.parseRequestMessage(wanted))
-        return request.reply.set_result(admin_result::kInvalidParameter);
+    auto wanted = requiredPayload<Preferences>(request);
     connection->execute(kLockPreferences);
     Preferences current;
     fillPreferencesAnswer(connection, current);

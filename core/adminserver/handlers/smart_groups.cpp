@@ -7,6 +7,7 @@
 #include "admindb/groups/smart_filter.h"
 #include "admindb/settings/preferences.h"
 #include "admindb/statuses/user_status.h"
+#include "adminserver/handlers/toolkit.h"
 #include "adminserver/smart_groups.h"
 #include "runtime/db/query.h"
 #include "runtime/settings.h"
@@ -107,24 +108,20 @@ void makeSmartFilterChangePackets(Request& request, const Connection& connection
     request.addChangePacket(std::move(deleted));
 }
 
-// Nothing when the answer has the reason as its result.
-std::optional<DB_SmartFilter> filterOfRequest(Request& request, const Connection& connection)
+// Refuses the request when it names no smart group.
+DB_SmartFilter filterOfRequest(const Request& request, const Connection& connection)
 {
-    const auto answer = [&](int result) {
-        request.reply.set_result(result);
-        return std::nullopt;
-    };
     const ucgid_t id = request.request.datafield1();
     if (id == 0)
-        return answer(admin_result::kWrongParameter);
+        throw ZT::RequestFailure(admin_result::kWrongParameter);
     DB_UserCloneGroupItem group;
     if (dbObjectsGetItem(connection, id, group) != 0)
-        return answer(admin_result::kItemNotFound);
+        throw ZT::RequestFailure(admin_result::kItemNotFound);
     if (!(group.flags & FLAG_AUTOMATIC_MEMBERSHIP))
-        return answer(admin_result::kNoSmartGroup);
+        throw ZT::RequestFailure(admin_result::kNoSmartGroup);
     DB_SmartFilter filter;
     if (filter.getFilterByUcgID(connection, id) != 0)
-        return answer(kNoFilter);
+        throw ZT::RequestFailure(kNoFilter);
     return filter;
 }
 
@@ -190,21 +187,18 @@ void mergeSmartFilterChanges(Request& request, const Connection& connection)
 
 void getSmartFilter(Request& request, const Connection& connection)
 {
-    if (const auto filter = filterOfRequest(request, connection)) {
-        request.setReplyData(filter->filter_data);
-        request.reply.set_datafield1(filter->fast_evaluation);
-    }
+    const DB_SmartFilter filter = filterOfRequest(request, connection);
+    request.setReplyData(filter.filter_data);
+    request.reply.set_datafield1(filter.fast_evaluation);
 }
 
 void refreshSmartGroup(Request& request, const Connection& connection)
 {
-    const auto filter = filterOfRequest(request, connection);
-    if (!filter)
-        return;
-    const RulePtr rule = deserializeSmartGroupDefinition(filter->filter_data);
+    const DB_SmartFilter filter = filterOfRequest(request, connection);
+    const RulePtr rule = deserializeSmartGroupDefinition(filter.filter_data);
     emit IntegratedInventoryInquirer::instance()._refreshSpecificQueries(
         inventoryQueriesOf(rule.get()));
-    ZTServerApplication::instance()->publishRefreshSmartGroup(filter->filter_data);
+    ZTServerApplication::instance()->publishRefreshSmartGroup(filter.filter_data);
 }
 
 void refreshAllSmartGroups(Request&, const Connection&)
@@ -215,9 +209,8 @@ void refreshAllSmartGroups(Request&, const Connection&)
 
 void convertSmartGroupsToStandardGroups(Request& request, const Connection& connection)
 {
-    gpb_server::ConvertSmartGroupToStandardResponse wanted;
-    if (!request.parseRequestMessage(wanted))
-        return request.reply.set_result(admin_result::kIllegalRequest);
+    const auto wanted = requiredPayload<gpb_server::ConvertSmartGroupToStandardResponse>(
+        request, admin_result::kIllegalRequest);
     std::vector<ObjectKey> groups;
     for (const gpb_server::ObjectKey& key : wanted.items().objectkeys())
         groups.push_back({KeyType::Device, key.objectid()});

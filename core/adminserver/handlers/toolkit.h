@@ -14,6 +14,13 @@ Message requiredPayload(const ZT::AdminRequestData& request,
     return message;
 }
 
+// Refuses the request with any result but 0.
+inline void requireDone(int result)
+{
+    if (result != admin_result::kDone)
+        throw ZT::RequestFailure(result);
+}
+
 // `target` with the settings of `source` on how new devices are enrolled: the two groups that they
 // join, and what becomes of conflicts.
 gpb_server::Preferences takeAutoAddSettings(gpb_server::Preferences target,
