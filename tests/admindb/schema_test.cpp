@@ -71,6 +71,18 @@ TEST_F(Schema, MovesWholeSubtreesOfClients)
                  std::runtime_error);
 }
 
+// Also after a time when the table was small enough to be read whole.
+TEST_F(Schema, FindsTheGroupsOfNewClientsByTheirIds)
+{
+    EXPECT_EQ(database.read("INSERT INTO admin.user_clone_group (id, type) VALUES (1, 14);"
+                            "ANALYZE admin.user_clone_group;"
+                            "INSERT INTO admin.user_clone_group (type, parent_id) "
+                            "SELECT 13, 1 FROM generate_series(1, 100);"
+                            "SELECT seq_scan < 5 FROM pg_stat_xact_user_tables "
+                            "WHERE relid = 'admin.user_clone_group'::regclass"),
+              "t");
+}
+
 TEST_F(Schema, MovesFilesetsWithTheirGroup)
 {
     database.run(

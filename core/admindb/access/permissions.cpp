@@ -32,7 +32,15 @@ const char* treeOf(quint32 keyType)
     return keyType == KeyType::Fileset ? "fileset" : "fileset_clone_group";
 }
 
-constexpr char kInSubtree[] = "path ~ CONCAT('*.', :item::bigint, '.*')::lquery";
+// What lies below a group, and the group itself. Found by the group's own path, which the index is
+// made for; the top of the filesets' tree is no row.
+QString inSubtree(quint32 keyType)
+{
+    return fillText("path <@ coalesce((SELECT path FROM admin.%1 WHERE id = :item), "
+                    ":item::bigint::text::ltree)",
+                    treeOf(keyType == KeyType::Device ? keyType : KeyType::FilesetGroup));
+}
+
 constexpr char kOfAdmins[] =
     "(cardinality(:admins::bigint[]) = 0 OR admin_id = ANY(:admins::bigint[]))";
 
@@ -57,7 +65,8 @@ struct LevelChange {
                      "ON CONFLICT (admin_id, %5) DO UPDATE SET permissions = EXCLUDED.permissions) "
                      "%6 ORDER BY 1",
                      isItem ? ", original_id" : "", treeOf(keyType),
-                     withSubtree ? kInSubtree : "id = :item", table.name, table.column,
+                     withSubtree ? inSubtree(keyType) : QStringLiteral("id = :item"), table.name,
+                     table.column,
                      isItem ? "SELECT data.id, COALESCE(data.name, orig.name), "
                               "COALESCE(data.comment, orig.comment), data.parent_id FROM data "
                               "LEFT JOIN admin.user_clone_group orig ON orig.id = data.original_id"
@@ -76,10 +85,10 @@ struct LevelChange {
     void removeBelow(quint32 keyType) const
     {
         const PermissionTable table = adminPermissionTable(keyType);
-        ZT::DatabaseQuery query(connection,
-                                fillText("DELETE FROM admin.%1 WHERE admin_id = :admin AND %2 IN "
-                                         "(SELECT id FROM admin.%3 WHERE %4 AND id <> :item)",
-                                         table.name, table.column, treeOf(keyType), kInSubtree));
+        ZT::DatabaseQuery query(
+            connection, fillText("DELETE FROM admin.%1 WHERE admin_id = :admin AND %2 IN "
+                                 "(SELECT id FROM admin.%3 WHERE %4 AND id <> :item)",
+                                 table.name, table.column, treeOf(keyType), inSubtree(keyType)));
         query.bindValue(":item", item);
         query.bindValue(":admin", adminId);
         query.exec();

@@ -565,8 +565,9 @@ CREATE TRIGGER trigger_update_file_in_fileset AFTER UPDATE ON admin.file
 ---------------------------------------------------------------------------------------------------
 -- Triggers: the paths of the trees, which permissions on whole subtrees are found by
 
+-- A plan from the time when a table was small reads all of it for each new row: hence the setting.
 CREATE FUNCTION admin.set_client_path() RETURNS trigger LANGUAGE plpgsql
-SET search_path = admin, public AS $$
+SET search_path = admin, public SET enable_seqscan = off AS $$
 BEGIN
     NEW.path := coalesce((SELECT path FROM user_clone_group WHERE id = NEW.parent_id), '')
                 || NEW.id::text;
@@ -586,7 +587,8 @@ BEGIN
     RETURN NULL;
 END $$;
 CREATE TRIGGER move_subtree AFTER UPDATE OF parent_id ON admin.user_clone_group
-    FOR EACH ROW WHEN (OLD.path::text IS DISTINCT FROM NEW.path::text)
+    FOR EACH ROW WHEN (NEW.type NOT IN (13, 15, 24, 35, 38) -- these have nothing below them
+        AND OLD.path::text IS DISTINCT FROM NEW.path::text)
     EXECUTE FUNCTION admin.move_client_subtree();
 
 CREATE FUNCTION admin.set_fileset_path() RETURNS trigger LANGUAGE plpgsql
