@@ -2,9 +2,12 @@
 #include "clientserver/cache/server_db_cache.h"
 
 #include "clientserver/cache/preferences.h"
+#include "runtime/db/query.h"
 #include "runtime/db/transaction.h"
 #include "support/database.h"
 #include "support/wait_for.h"
+
+#include "zephtor/zt_gpb/ZTClientMessages.pb.h"
 
 #include <QUuid>
 
@@ -198,6 +201,88 @@ TEST_F(ServerCache, DoesNotBringBackAClientThatWasAddedAnew)
     EXPECT_EQ(database.read("SELECT ucg_id FROM admin.user WHERE id = 1"), "201");
     EXPECT_TRUE(cache.isKnownClient(201));
     EXPECT_FALSE(cache.isKnownClient(101));
+
+    ASSERT_TRUE(logOn(device("Lab-2", "M2")));
+    database.run("UPDATE admin.user SET unique_machine_id = 'M8' WHERE id = 2");
+    sync();
+    EXPECT_EQ(database.read("SELECT unique_machine_id FROM admin.user WHERE id = 2"), "M8")
+        << "the client has been given to another computer";
+    EXPECT_EQ(addressOf(2), "0");
+}
+
+// Consoles lock, archive and add clients all the while.
+TEST_F(ServerCache, WaitsForAConsoleWithoutHoldingWhatThatMayWant)
+{
+    sync();
+    const auto isWaitingWithoutRows = [&] {
+        return waitFor([&] {
+                   return database.read("SELECT count(*) FROM pg_stat_activity WHERE datname = "
+                                        "current_database() AND wait_event_type = 'Lock'") == "1";
+               }) &&
+               database.read("SELECT count(*) FROM (SELECT FROM admin.user WHERE ucg_id > 101 "
+                             "FOR UPDATE SKIP LOCKED) free") == "2";
+    };
+    const auto console = ZT::DatabaseMgr::createConnection("console", false);
+    std::optional<ZT::DatabaseTransaction> change(std::in_place, "adds a client", console);
+    console->advisoryTransactionLock(kNewClientsLock);
+    ASSERT_TRUE(logOn(device("Lab-2", "M2")));
+    ASSERT_TRUE(logOn(device("Lab-1", "M1")));
+    cache.clearNeedsInventoryClient(102);
+    ASSERT_FALSE(logOn(device("newcomer", "M5")));
+    const auto cycle = [this] {
+        sync();
+        ZT::DatabaseMgr::releaseThreadConnection();
+    };
+    std::thread withNewcomer(cycle);
+    EXPECT_TRUE(isWaitingWithoutRows());
+    change.reset();
+    withNewcomer.join();
+    EXPECT_EQ(addressOf(2), kAddress);
+
+    change.emplace("locks a client", console);
+    console->execute("SELECT FROM admin.user WHERE ucg_id = 101 FOR UPDATE");
+    ASSERT_TRUE(logOn(device("Lab-2", "M2")));
+    ASSERT_TRUE(logOn(device("Lab-1", "M1")));
+    std::thread withoutNewcomer(cycle);
+    EXPECT_TRUE(isWaitingWithoutRows());
+    change.reset();
+    withoutNewcomer.join();
+}
+
+// The check of a foreign key keeps its plan, and the one of a small table reads all of it.
+TEST_F(ServerCache, WritesTheScriptsOfAFleetAsFastAfterAPilot)
+{
+    constexpr int kPilot = 3, kFleet = 200;
+    database.run(
+        QString("INSERT INTO admin.user (id, ucg_id, name, unique_machine_id, new_user_flag) "
+                "SELECT i, i, i, i, 0 FROM generate_series(1000, %1) i;"
+                "INSERT INTO admin.fileset (id, name) VALUES (7, 'Office');"
+                "INSERT INTO admin.fileset_revision (id, fileset_id) VALUES (7, 7)")
+            .arg(1000 + kFleet));
+    sync();
+    const auto report = [&](ucgid_t first, ucgid_t last) {
+        gpb_client::FilesetStatus status;
+        status.set_fs_revision_id(7);
+        status.set_status(4);
+        status.add_scripts()->set_file_id(71);
+        for (ucgid_t id = first; id <= last; ++id)
+            ASSERT_TRUE(cache.updateFilesetStatus(id, status));
+    };
+    report(1000, 1000 + kPilot);
+    sync();
+    database.run("ANALYZE admin.user_status");
+    report(1000 + kPilot, 1000 + kFleet);
+
+    ZT::DatabaseTransaction transaction("test", database.connection());
+    const Cycle cycle = cache.syncData();
+    ZT::DatabaseQuery scans(database.connection(),
+                            "SELECT seq_scan, n_tup_ins, current_setting('enable_seqscan') "
+                            "FROM pg_stat_xact_user_tables "
+                            "WHERE relid = 'admin.user_status'::regclass");
+    ASSERT_TRUE(scans.next());
+    EXPECT_LT(scans.valueInt(0), 5);
+    EXPECT_GE(scans.valueInt(1), kFleet - kPilot);
+    EXPECT_EQ(scans.valueString(2), "on");
 }
 
 TEST_F(ServerCache, LeavesTheDatabaseAloneWhileTheModelChanges)

@@ -1,7 +1,9 @@
 #include "admindb/clients/client_updates.h"
 
 #include "admindb/clients/client_rows.h"
+#include "admindb/locks.h"
 #include "runtime/db/query.h"
+#include "runtime/db/transaction.h"
 #include "runtime/values.h"
 
 #include <algorithm>
@@ -78,7 +80,8 @@ void dbUsersUpdateLogons(const ZT::DatabaseConnectionPtr& connection,
         "free_root_space = v.free_space, unique_machine_id = NULLIF(v.machine_id, '') "
         "FROM unnest(?::bigint[], ?::bigint[], ?::bigint[], ?::bigint[], ?::text[], ?::text[]) "
         "AS v(id, ucg_id, address, free_space, platform, machine_id) "
-        "WHERE u.id = v.id AND u.ucg_id = v.ucg_id AND u.new_user_flag = 0");
+        "WHERE u.id = v.id AND u.ucg_id = v.ucg_id AND u.new_user_flag = 0 "
+        "AND coalesce(u.unique_machine_id, '') IN ('', v.machine_id)");
     query.bindValues(QDateTime::currentSecsSinceEpoch(), ZT::idArray(rows), ZT::idArray(ids),
                      ZT::idArray(addresses), ZT::idArray(freeSpaces), ZT::textArray(platforms),
                      ZT::textArray(machineIds));
@@ -113,8 +116,12 @@ void dbUsersResetInventoryFlag(const ZT::DatabaseConnectionPtr& connection)
 {
     ZT::logFailure(
         [&] {
+            // All rows, also of those who wait; in the order of `lockClientRows`.
             ZT::DatabaseQuery(connection)
-                .execDirect("UPDATE admin.user SET needs_inventory_client = 1");
+                .execDirect("WITH rows AS MATERIALIZED ("
+                            "  SELECT id FROM admin.user ORDER BY ucg_id, id FOR NO KEY UPDATE) "
+                            "UPDATE admin.user u SET needs_inventory_client = 1 "
+                            "FROM rows WHERE u.id = rows.id");
         },
         "[%1]: Error resetting inventory flag, reason = %2", __func__);
 }
@@ -124,10 +131,13 @@ void dbUsersResetInventoryFlag(const ZT::DatabaseConnectionPtr& connection,
 {
     ZT::logFailure(
         [&] {
+            ZT::DatabaseTransaction transaction(QStringLiteral("reset inventory"), connection);
+            lockClientRows(connection, clients);
             ZT::DatabaseQuery query(connection, "UPDATE admin.user SET needs_inventory_client = 1 "
                                                 "WHERE ucg_id = ANY(?::bigint[])");
             query.addBindValue(ZT::idArray(clients));
             query.exec();
+            transaction.commit();
         },
         "[%1]: Error resetting inventory flag, reason = %2", __func__);
 }

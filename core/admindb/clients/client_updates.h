@@ -17,8 +17,9 @@ void dbUserUpdateStatusForPrimaryKey(const ZT::DatabaseConnectionPtr& connection
                                      quint8 platform, quint64 freeRootSpace, int newUserFlag,
                                      const QString& machineId);
 
-// The same for many clients of the model, with one statement. A row that belongs to another id by
-// now stays as it is: its client was removed and added again since it logged on.
+// The same for many clients of the model, with one statement. A row that belongs to another id or
+// another machine by now stays as it is: since the logon its client was removed and added again, or
+// given to another computer.
 void dbUsersUpdateLogons(const ZT::DatabaseConnectionPtr& connection,
                          std::span<const DB_User* const> users);
 

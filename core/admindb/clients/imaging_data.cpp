@@ -1,5 +1,6 @@
 #include "admindb/clients/imaging_data.h"
 
+#include "admindb/locks.h"
 #include "runtime/db/query.h"
 
 ImagingInformationById imagingInventoryData(const ZT::DatabaseConnectionPtr& connection,
@@ -47,18 +48,25 @@ std::vector<ucgid_t> dbUpdateSerials(const ZT::DatabaseConnectionPtr& connection
         ids.push_back(id);
         texts.append(serial);
     }
-    ZT::DatabaseQuery query(
-        connection, "WITH items AS ("
-                    "  UPDATE admin.user_clone_group i SET serial_or_mac = s.serial "
-                    "  FROM unnest(?::bigint[], ?::text[]) s (id, serial) "
-                    "  WHERE i.id = s.id AND i.serial_or_mac IS DISTINCT FROM s.serial "
-                    "  RETURNING i.id, s.serial), "
-                    "clients AS (UPDATE admin.user SET serial_or_mac = items.serial FROM items "
-                    "  WHERE ucg_id = items.id) "
-                    "SELECT id FROM items ORDER BY id");
-    query.bindValues(ZT::idArray(ids), ZT::textArray(texts));
-    std::vector<ucgid_t> changed;
-    while (query.next())
-        changed.push_back(query.valueULongLong(0));
-    return changed;
+    ZT::DatabaseQuery items(connection,
+                            "WITH rows AS MATERIALIZED ("
+                            "  SELECT i.id, s.serial FROM admin.user_clone_group i "
+                            "  JOIN unnest(?::bigint[], ?::text[]) s (id, serial) USING (id) "
+                            "  WHERE i.serial_or_mac IS DISTINCT FROM s.serial "
+                            "  ORDER BY i.id FOR NO KEY UPDATE OF i) "
+                            "UPDATE admin.user_clone_group i SET serial_or_mac = rows.serial "
+                            "FROM rows WHERE i.id = rows.id RETURNING i.id");
+    items.bindValues(ZT::idArray(ids), ZT::textArray(texts));
+    std::vector<qint64> changed;
+    while (items.next())
+        changed.push_back(items.valueLongLong(0));
+    std::ranges::sort(changed);
+
+    lockClientRows(connection, changed);
+    ZT::DatabaseQuery clients(connection, "UPDATE admin.user u SET serial_or_mac = i.serial_or_mac "
+                                          "FROM admin.user_clone_group i "
+                                          "WHERE i.id = u.ucg_id AND u.ucg_id = ANY(?::bigint[])");
+    clients.addBindValue(ZT::idArray(changed));
+    clients.exec();
+    return {changed.begin(), changed.end()};
 }

@@ -1,20 +1,24 @@
 #include "admindb/clients/item_changes.h"
 
+#include "admindb/locks.h"
 #include "runtime/db/query.h"
 #include "runtime/values.h"
 
 namespace {
 
 // `statement` names :ids and :value.
-int update(const ZT::DatabaseConnectionPtr& connection, const char* statement,
-           const std::vector<ucgid_t>& ids, qint64 value, const char* failure, const char* function)
+int update(const ZT::DatabaseConnectionPtr& connection, decltype(lockItemRows)& lockRows,
+           const char* statement, const std::vector<ucgid_t>& ids, qint64 value,
+           const char* failure, const char* function)
 {
     if (ids.empty())
         return 0;
     return ZT::logFailure(
         [&] {
+            const std::vector<qint64> rows(ids.begin(), ids.end());
+            lockRows(connection, rows);
             ZT::DatabaseQuery query(connection, statement);
-            query.bindValue(":ids", ZT::idArray(std::vector<qint64>(ids.begin(), ids.end())));
+            query.bindValue(":ids", ZT::idArray(rows));
             query.bindValue(":value", value);
             query.exec();
             return query.numRowsAffected();
@@ -27,7 +31,7 @@ int update(const ZT::DatabaseConnectionPtr& connection, const char* statement,
 int dbObjectsSetFlags(const ZT::DatabaseConnectionPtr& connection, const std::vector<ucgid_t>& ids,
                       quint32 flags)
 {
-    return update(connection,
+    return update(connection, lockItemRows,
                   "UPDATE admin.user_clone_group SET flags = :value WHERE id = ANY(:ids::bigint[])",
                   ids, flags, "change user_clone_group flags", __func__);
 }
@@ -35,7 +39,7 @@ int dbObjectsSetFlags(const ZT::DatabaseConnectionPtr& connection, const std::ve
 int dbObjectsAddFlags(const ZT::DatabaseConnectionPtr& connection, const std::vector<ucgid_t>& ids,
                       quint32 bits)
 {
-    return update(connection,
+    return update(connection, lockItemRows,
                   "UPDATE admin.user_clone_group SET flags = flags | :value "
                   "WHERE id = ANY(:ids::bigint[]) AND (flags & :value) <> :value",
                   ids, bits, "change user_clone_group flags", __func__);
@@ -44,7 +48,7 @@ int dbObjectsAddFlags(const ZT::DatabaseConnectionPtr& connection, const std::ve
 int dbObjectsClearFlags(const ZT::DatabaseConnectionPtr& connection,
                         const std::vector<ucgid_t>& ids, quint32 bits)
 {
-    return update(connection,
+    return update(connection, lockItemRows,
                   "UPDATE admin.user_clone_group SET flags = flags - (flags & :value) "
                   "WHERE id = ANY(:ids::bigint[]) AND (flags & :value) <> 0",
                   ids, bits, "clear user_clone_group flags", __func__);
@@ -53,7 +57,7 @@ int dbObjectsClearFlags(const ZT::DatabaseConnectionPtr& connection,
 int dbObjectsSetState(const ZT::DatabaseConnectionPtr& connection, const std::vector<ucgid_t>& ids,
                       ZTIClient::State state)
 {
-    return update(connection,
+    return update(connection, lockItemRows,
                   "UPDATE admin.user_clone_group SET state = :value WHERE id = ANY(:ids::bigint[])",
                   ids, ucgStateToDbValue(state), "change user_clone_group state", __func__);
 }
@@ -61,7 +65,7 @@ int dbObjectsSetState(const ZT::DatabaseConnectionPtr& connection, const std::ve
 int dbObjectsSetManagementMode(const ZT::DatabaseConnectionPtr& connection,
                                const std::vector<ucgid_t>& ids, ZTIClient::ManagementMode mode)
 {
-    return update(connection,
+    return update(connection, lockItemRows,
                   "UPDATE admin.user_clone_group SET management_mode = :value "
                   "WHERE id = ANY(:ids::bigint[])",
                   ids, ZTIClient::managementModeToInt(mode),
@@ -71,8 +75,9 @@ int dbObjectsSetManagementMode(const ZT::DatabaseConnectionPtr& connection,
 void dbUsersSetClientLock(const ZT::DatabaseConnectionPtr& connection,
                           const std::vector<ucgid_t>& ids, bool isLocked)
 {
-    update(connection, "UPDATE admin.user SET status = :value WHERE ucg_id = ANY(:ids::bigint[])",
-           ids, isLocked, "update admin.user", __func__);
+    update(connection, lockClientRows,
+           "UPDATE admin.user SET status = :value WHERE ucg_id = ANY(:ids::bigint[])", ids,
+           isLocked, "update admin.user", __func__);
 }
 
 void dbObjectsChangeItemOriginalID(const ZT::DatabaseConnectionPtr& connection, ucgid_t id,
@@ -107,7 +112,11 @@ void dbUsersStatusDeleteAllClientRecords(const ZT::DatabaseConnectionPtr& connec
 {
     ZT::logFailure(
         [&] {
-            ZT::DatabaseQuery query(connection, "DELETE FROM admin.user_status WHERE user_id = ?");
+            // In the order in which a cycle locks them.
+            ZT::DatabaseQuery query(connection,
+                                    "DELETE FROM admin.user_status WHERE id = ANY(ARRAY("
+                                    "SELECT id FROM admin.user_status WHERE user_id = ? "
+                                    "ORDER BY id FOR UPDATE))");
             query.addBindValue(qint64(id));
             query.exec();
         },

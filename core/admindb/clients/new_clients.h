@@ -1,5 +1,5 @@
-// How a client enters the tree. All of it runs in the caller's transaction, who holds kCycleLock
-// so that two can't take the same name.
+// How a client enters the tree. All of it runs in the caller's transaction, who holds
+// kNewClientsLock so that two can't take the same name.
 #pragma once
 
 #include "admindb/clients/client_context.h"

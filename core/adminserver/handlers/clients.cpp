@@ -63,13 +63,13 @@ void batchChangeState(ZT::AdminRequestData& request, const ZT::DatabaseConnectio
     const NamedItems named(request, connection);
     const ZTIClient::State state = storedValueOf(request, ucgStateFromDbValue);
     const bool isArchived = state == ZTIClient::State::Archived;
-    if (isArchived) {
-        dbUsersSetClientLock(connection, named.ids, true);
+    if (isArchived)
         dbObjectsAddFlags(connection, named.ids, FLAG_ARCHIVED);
-    } else {
+    else
         dbObjectsClearFlags(connection, named.ids, FLAG_ARCHIVED);
-    }
     dbObjectsSetState(connection, named.ids, state);
+    if (isArchived)
+        dbUsersSetClientLock(connection, named.ids, true);
 
     const ItemsById stored = dbObjectsGetItems(connection, named.ids);
     for (const Entry& entry : named.list.userdata()) {
@@ -110,6 +110,7 @@ void lockUnlockClients(ZT::AdminRequestData& request, const ZT::DatabaseConnecti
         (status.locked() ? locked : unlocked).push_back(status.ucgid());
     }
     requireChangeLevel(request, connection, all);
+    lockClientRows(connection, {all.begin(), all.end()}); // those of both lists in one order
     dbUsersSetClientLock(connection, unlocked, false);
     dbUsersSetClientLock(connection, locked, true);
     *request.changePacket.mutable_ucg_status_data() = list.userstatus();
@@ -122,7 +123,7 @@ void remoteWipe(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& 
     const bool isScheduled = request.request.datafield2() != 0;
     requireChangeLevel(request, connection, {id});
     if (isScheduled) // or two could both count none
-        connection->advisoryTransactionLock(kCycleLock);
+        connection->advisoryTransactionLock(kWipeLock);
     DB_UserCloneGroupItem client;
     requireDone(dbObjectsGetItem(connection, id, client));
 

@@ -23,12 +23,6 @@ namespace {
 constexpr char kNewUsers[] = "adminProcessNewUsers";
 constexpr char kAutoAdd[] = "adminProcessAddAutoEnrolledEvalSmartGroups";
 
-// The client server enrols under the same lock.
-void lockClientNames(const ZT::DatabaseConnectionPtr& connection)
-{
-    connection->advisoryTransactionLock(kCycleLock);
-}
-
 void flushAfterCommit(ZT::AdminRequestData& request, ClientContext& context)
 {
     request.addDeferredAction([pending = context.takePending()] { pending.send(); });
@@ -169,7 +163,7 @@ void adminProcessNewUsers(ZT::AdminRequestData& request,
         parentKeys.push_back({KeyType::Device, entry.parent_id()});
     }
     request.requireLevel(connection, parentKeys, AdminPermissionLevel::Change);
-    lockClientNames(connection);
+    connection->advisoryTransactionLock(kNewClientsLock);
 
     const ItemsById parents = dbObjectsGetItems(connection, parentIds);
     for (const Entry& entry : wanted.userdata()) {
@@ -219,7 +213,7 @@ void adminProcessAddAutoEnrolledEvalSmartGroups(ZT::AdminRequestData& request,
     if (!preferences.has_committed_auto_add_new_mobile_clients())
         return;
     const ucgid_t group = preferences.committed_auto_add_new_mobile_clients();
-    lockClientNames(connection);
+    connection->advisoryTransactionLock(kNewClientsLock);
 
     const ZTIClient::State state = dbDefaultClientState(connection);
     zt_rest_server::IOSDeviceList devices;
@@ -249,7 +243,7 @@ void adminProcessAddAutoEnrolledEvalSmartGroups(ZT::AdminRequestData& request,
 void duplicateUser(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
     const auto originals = requiredPayload<EntryList>(request);
-    lockClientNames(connection);
+    connection->advisoryTransactionLock(kNewClientsLock);
 
     const DuplicationOptions options{.state = dbDefaultClientState(connection),
                                      .admins = request.session.userIds,

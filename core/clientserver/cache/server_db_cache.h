@@ -154,6 +154,7 @@ private:
     bool readModelData(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle);
     void takeCollected(Cycle& cycle);
     void writeCollected(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle);
+    void writeClients(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle);
     void readClients(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle);
     void processTaskQueue();
 

@@ -22,6 +22,15 @@ constexpr std::chrono::seconds kLongestLastTry{5};
 constexpr std::chrono::milliseconds kBetweenTries{100};
 constexpr char kSyncData[] = "void ServerDBCache::syncData()"; // as the log has always named it
 
+// The database checks foreign keys row by row, by plans that the connection keeps. Those from the
+// time when few clients had reported read whole tables, which are large by the end of one cycle.
+void withIndexes(const ZT::DatabaseConnectionPtr& connection, const std::function<void()>& write)
+{
+    connection->execute("SET LOCAL enable_seqscan = off; SET LOCAL jit = off; DISCARD PLANS");
+    write();
+    connection->execute("SET LOCAL enable_seqscan TO DEFAULT; SET LOCAL jit TO DEFAULT");
+}
+
 void clearNeedsInventoryClients(const ZT::DatabaseConnectionPtr& connection,
                                 const std::unordered_set<ucgid_t>& ids)
 {
@@ -170,18 +179,7 @@ void ServerDBCache::takeCollected(Cycle& cycle)
 
 void ServerDBCache::writeCollected(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle)
 {
-    if (const auto& ids = m_written.needsInventoryClientClearSet; !ids.empty()) {
-        logMessage(kLogDebug, "clearing the needsInventoryClient flag to user(s) %1",
-                   joinNumbers(ids, ", "));
-        clearNeedsInventoryClients(connection, ids);
-    }
-    if (const auto& names = m_written.priorNamesToClear; !names.empty()) {
-        logMessage(kLogInfo, "clearing priorName for user(s) %1",
-                   joinNumbers(std::views::keys(names), ", "));
-        clearPriorNames(connection, names);
-    }
     applyPreferencesFromDatabase(connection);
-    writeLogons(connection, m_written.loginMap);
     logMessage(kLogDebug,
                "ServerDBCache::syncData() started, writing status data (fullStatus: %1, "
                "singleFilesetStatus: %2, userStatus: %3, model: %4, login: %5, new users: %6)",
@@ -191,9 +189,45 @@ void ServerDBCache::writeCollected(const ZT::DatabaseConnectionPtr& connection, 
                m_written.newClientNameDB_UserMap.size());
     for (CycleStep* const step : m_steps)
         step->exchange(connection, cycle);
-    writeFilesetStatuses(connection, m_written.statuses, *m_statusModel.get());
-    writeCheckIns(connection, m_written.userStatusMap);
-    handleNewClients(connection, m_written.newClientNameDB_UserMap, *this, cycle);
+    withIndexes(connection, [&] {
+        writeFilesetStatuses(connection, m_written.statuses, *m_statusModel.get());
+    });
+    writeClients(connection, cycle);
+}
+
+// All that goes into admin.user. Last, because consoles that lock, archive or add clients wait from
+// here until the end of the cycle.
+void ServerDBCache::writeClients(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle)
+{
+    const Collected& written = m_written;
+    if (!written.newClientNameDB_UserMap.empty())
+        connection->advisoryTransactionLock(kNewClientsLock);
+    std::vector<qint64> rows; // an id beyond the column's range turns negative, and matches nothing
+    for (const auto& [name, client] : written.loginMap)
+        rows.push_back(qint64(client.ucg_id));
+    for (const auto& [id, checkIn] : written.userStatusMap)
+        rows.push_back(qint64(id));
+    for (const auto& [id, name] : written.priorNamesToClear)
+        rows.push_back(qint64(id));
+    for (const ucgid_t id : written.needsInventoryClientClearSet)
+        rows.push_back(qint64(id));
+    lockClientRows(connection, rows);
+
+    if (const auto& ids = written.needsInventoryClientClearSet; !ids.empty()) {
+        logMessage(kLogDebug, "clearing the needsInventoryClient flag to user(s) %1",
+                   joinNumbers(ids, ", "));
+        clearNeedsInventoryClients(connection, ids);
+    }
+    if (const auto& names = written.priorNamesToClear; !names.empty()) {
+        logMessage(kLogInfo, "clearing priorName for user(s) %1",
+                   joinNumbers(std::views::keys(names), ", "));
+        clearPriorNames(connection, names);
+    }
+    writeLogons(connection, written.loginMap);
+    writeCheckIns(connection, written.userStatusMap);
+    withIndexes(connection, [&] {
+        handleNewClients(connection, written.newClientNameDB_UserMap, *this, cycle);
+    });
 }
 
 // After the commit: the transaction sees clients of its own making, whose ids may never exist.

@@ -270,13 +270,15 @@ TEST(Clients, AreArchivedLockedAndWipedAsFarAsTheLevelAllows)
     EXPECT_EQ(resultOf(fleet.console->ask(clear, {13})), kDone);
     EXPECT_EQ(fleet.rows("user_id", "admin.user_status"), "11");
 
-    // Two wipes that wait side by side.
+    // Nobody waits for the client server's cycle. Two wipes that wait side by side:
     fleet.run(
         "DELETE FROM admin.admin_ucg_permissions; UPDATE admin.user_clone_group SET flags = 0");
     const ZT::DatabaseConnectionPtr connection = fleet.server.system.database.connection();
     std::vector<std::future<int>> wipes;
-    ZT::DatabaseTransaction holder({}, connection);
+    ZT::DatabaseTransaction cycle({}, connection);
     connection->advisoryTransactionLock(kCycleLock);
+    ZT::DatabaseTransaction holder({}, connection);
+    connection->advisoryTransactionLock(kWipeLock);
     for (const quint64 id : {11, 12})
         wipes.push_back(std::async(std::launch::async, [&fleet, id] {
             return resultOf(fleet.server.connect(fleet.key)->ask(ZTS_ADMIN_REMOTE_WIPE, {id, 1}));
@@ -287,6 +289,9 @@ TEST(Clients, AreArchivedLockedAndWipedAsFarAsTheLevelAllows)
     }));
     holder.rollback();
     EXPECT_EQ(wipes[0].get() + wipes[1].get(), kDone + kNotApplicable);
+    const QByteArray another = items({"0 type: 13 name: 'meanwhile'"});
+    EXPECT_EQ(resultOf(fleet.console->ask(ZTS_NEW_USERS, {}, another)), kDone);
+    EXPECT_EQ(resultOf(fleet.console->ask(ZTS_DUPLICATE_USER, {0}, items({"13"}))), kDone);
 }
 
 TEST(Clients, EnrolledAppleDevicesJoinTheirGroupEachByItself)
