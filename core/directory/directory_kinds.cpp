@@ -73,7 +73,7 @@ void findAndMerge(const Reading& reading, const char* name, const Objects& objec
                 reading.table.mergeObject(entry.dn, type,
                                           firstOf(entry.attributes, objects.uidPart), prettyName);
         });
-    logMessage(kLogDebug, "%1 found: %2 items", name, count);
+    logMessage(kLogInfo, "%1 found: %2 items", name, count);
 }
 
 // A server that cuts a long list calls the piece "member;range=0-1499", and the last one

@@ -17,8 +17,11 @@ public:
     const QStringList& levels() const { return m_levels; }
 
     bool endsWith(const DistinguishedName& base) const;
-    // The same for all spellings of one name.
-    QString key() const { return m_keys.join(QLatin1Char(',')); }
+    // The same for all spellings of one name: of this one, or of the one that many levels above it.
+    QString key(qsizetype levelsAbove = 0) const
+    {
+        return m_keys.mid(levelsAbove).join(QLatin1Char(','));
+    }
 
 private:
     int m_error = 0;

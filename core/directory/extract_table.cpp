@@ -21,6 +21,15 @@ QString nameFromRdn(const QString& rdn)
     return value.left(1).toUpper() + value.mid(1);
 }
 
+// Below an empty base the stored names end in a comma.
+QString keyOfStored(const QString& dn)
+{
+    DistinguishedName name(dn);
+    if (!name.isValid() && dn.endsWith(QLatin1Char(',')))
+        name = DistinguishedName(dn.chopped(1));
+    return name.isValid() ? name.key() : dn;
+}
+
 } // namespace
 
 const char* stringForLDAPType(Type type)
@@ -49,17 +58,19 @@ void ExtractTable::load()
     query.bindValues(m_serverId);
     while (query.next()) {
         const QString prettyName = query.valueString(7);
-        add({.id = query.valueLongLong(0),
-             .parentId = query.valueLongLong(1),
-             .originalId = query.valueLongLong(2),
-             .type = Type(query.valueInt(3)),
-             .dn = query.valueString(4),
-             .rdn = query.valueString(5),
-             .uidPart = query.valueString(6),
-             .prettyName = prettyName,
-             .storedPrettyName = prettyName,
-             .flags = query.valueInt(8),
-             .hasDisappeared = query.valueInt(9) != 0});
+        Row& row = add({.id = query.valueLongLong(0),
+                        .parentId = query.valueLongLong(1),
+                        .originalId = query.valueLongLong(2),
+                        .type = Type(query.valueInt(3)),
+                        .dn = query.valueString(4),
+                        .rdn = query.valueString(5),
+                        .uidPart = query.valueString(6),
+                        .prettyName = prettyName,
+                        .storedPrettyName = prettyName,
+                        .flags = query.valueInt(8),
+                        .hasDisappeared = query.valueInt(9) != 0});
+        if (!row.isClone())
+            m_byKey.insert(keyOfStored(row.dn), &row);
     }
 }
 
@@ -70,28 +81,36 @@ ExtractTable::Row& ExtractTable::add(Row row)
     Row& added = m_rows.emplace_back(std::move(row));
     if (added.isClone())
         m_clones.insert({added.parentId, added.originalId}, &added);
-    else
-        m_byStoredDN.insert(added.dn, &added);
     return added;
 }
 
 // A name has one row in an extraction, of the type that it was first met with.
-ExtractTable::Row& ExtractTable::findOrCreate(qint64 parentId, const QString& dn,
-                                              const QString& rdn, Type type, const QString& uidPart)
+ExtractTable::Row& ExtractTable::findOrCreate(qint64 parentId, const QString& key,
+                                              const QString& dn, const QString& rdn, Type type,
+                                              const QString& uidPart)
 {
     Row* stored = nullptr;
-    for (auto [it, end] = std::as_const(m_byStoredDN).equal_range(dn); it != end; ++it) {
+    const Row* namesake = nullptr;
+    for (auto [it, end] = std::as_const(m_byKey).equal_range(key); it != end; ++it) {
         Row* const row = *it;
         if (row->isSeen)
             return *row;
-        if (row->parentId == parentId && row->type == type)
+        namesake = row;
+        // Where there are twins, the one goes on that was in the directory last.
+        if (row->parentId == parentId && row->type == type &&
+            (!stored ||
+             std::pair(row->wasOrphan(), row->id) < std::pair(stored->wasOrphan(), stored->id)))
             stored = row;
     }
-    Row& row = stored ? *stored : add({.parentId = parentId, .type = type, .dn = dn, .rdn = rdn});
-    row.isSeen = true;
-    row.hasNewUidPart = row.uidPart != uidPart;
-    row.uidPart = uidPart;
-    return row;
+    if (!stored) {
+        stored = &add(
+            {.parentId = parentId, .type = type, .dn = namesake ? namesake->dn : dn, .rdn = rdn});
+        m_byKey.insert(key, stored);
+    }
+    stored->isSeen = true;
+    stored->hasNewUidPart = stored->uidPart != uidPart;
+    stored->uidPart = uidPart;
+    return *stored;
 }
 
 void ExtractTable::mergeObject(const QString& dn, Type type, const QString& uidPart,
@@ -121,42 +140,29 @@ void ExtractTable::mergeObject(const QString& dn, Type type, const QString& uidP
                    dn.left(200));
         return;
     }
-    Row* row = &findOrCreate(0, m_baseDN, {}, Type::Domain, {});
+    Row* row = &findOrCreate(0, m_base.key(), m_baseDN, {}, Type::Domain, {});
     for (qsizetype n = levels.size() - m_base.levels().size() - 1; n >= 0; --n) {
-        row = &findOrCreate(row->id, levels[n] + QLatin1Char(',') + row->dn, levels[n],
+        row = &findOrCreate(row->id, name.key(n), levels[n] + QLatin1Char(',') + row->dn, levels[n],
                             n == 0 ? type : Type::Group, n == 0 ? uidPart : QString());
     }
     const QString pretty = prettyName.isEmpty() ? nameFromRdn(levels.value(0)) : prettyName;
     if (!pretty.isEmpty())
         row->prettyName = pretty.left(kLongestName);
     m_bySpelling.insert(dn, row);
-    m_byKey.clear();
 }
 
-// A row that this extraction has seen comes before an orphan of the same name.
-const ExtractTable::Row* ExtractTable::find(const QString& dn)
+// Only what this extraction has seen: whoever is gone, is gone from the groups too. Otherwise a
+// search that shows no users would seem to lose only them, and stay within the safety margin.
+const ExtractTable::Row* ExtractTable::find(const QString& dn) const
 {
     if (const Row* row = m_bySpelling.value(dn))
         return row;
     const DistinguishedName name(dn);
     if (!name.isValid())
         return nullptr;
-    if (m_byKey.isEmpty()) {
-        for (const Row& row : m_rows) {
-            if (row.isClone())
-                continue;
-            // Below an empty base the stored names end in a comma.
-            const DistinguishedName stored(m_baseDN.isEmpty() && row.dn.endsWith(QLatin1Char(','))
-                                               ? row.dn.chopped(1)
-                                               : row.dn);
-            if (!stored.isValid())
-                continue;
-            const Row*& known = m_byKey[stored.key()];
-            if (!known || (row.isSeen && !known->isSeen))
-                known = &row;
-        }
-    }
-    return m_byKey.value(name.key());
+    const auto [begin, end] = m_byKey.equal_range(name.key());
+    const auto found = std::find_if(begin, end, [](const Row* row) { return row->isSeen; });
+    return found == end ? nullptr : *found;
 }
 
 void ExtractTable::mergeMembers(const QString& groupDN, const QStringList& memberDNs)
@@ -166,11 +172,13 @@ void ExtractTable::mergeMembers(const QString& groupDN, const QStringList& membe
     const Row* const group = find(groupDN);
     for (const QString& memberDN : memberDNs) {
         const Row* const member = find(memberDN);
-        if (!group || !member || !group->isSeen || !member->isSeen)
-            logMessage(kLogWarn, "[%1] no data in cache for (%2) and (%3)",
+        if (!group || !member) {
+            logMessage(kLogDebug, "[%1] no data in cache for (%2) and (%3)",
                        "findExtractRecordWithServerDNParentMember", groupDN, memberDN);
-        if (!group || !member)
+            if (m_unknownMembers++ == 0)
+                m_unknownMember = fillText("%1 in %2", memberDN, groupDN);
             continue;
+        }
         Row* clone = m_clones.value({group->id, member->id});
         if (!clone) {
             clone = &add({.parentId = group->id,
@@ -181,6 +189,15 @@ void ExtractTable::mergeMembers(const QString& groupDN, const QStringList& membe
     }
 }
 
+void ExtractTable::reportUnknownMembers() const
+{
+    if (m_unknownMembers > 0)
+        logMessage(kLogWarn,
+                   "%1 members of groups are neither a group, a user nor a computer below \"%2\"; "
+                   "the first is %3",
+                   m_unknownMembers, m_baseDN, m_unknownMember);
+}
+
 void ExtractTable::removeDollarFromPrettyNameForComputers()
 {
     for (Row& row : m_rows) {
@@ -189,11 +206,16 @@ void ExtractTable::removeDollarFromPrettyNameForComputers()
     }
 }
 
-qint64 ExtractTable::reportLDAPOrphans() const
+qint64 ExtractTable::countNewOrphans() const
 {
-    const qint64 count = std::ranges::count(m_rows, false, &Row::isSeen);
-    if (count == 0 || !isLogLevelEnabled(kLogDebug))
-        return count;
+    return std::ranges::count_if(m_rows,
+                                 [](const Row& row) { return !row.isSeen && !row.wasOrphan(); });
+}
+
+void ExtractTable::reportLDAPOrphans() const
+{
+    if (!isLogLevelEnabled(kLogDebug))
+        return;
     QHash<qint64, QString> rdns;
     for (const Row& row : m_rows)
         rdns.insert(row.id, row.rdn);
@@ -208,7 +230,6 @@ qint64 ExtractTable::reportLDAPOrphans() const
             logMessage(kLogDebug, "LDAP ORPHAN: id=%1, rdn=%2, dn=%3, parent=%4, type=%5", row.id,
                        row.rdn, row.dn, row.parentId, stringForLDAPType(row.type));
     }
-    return count;
 }
 
 void ExtractTable::write()

@@ -4,6 +4,9 @@
 //
 // The rows are loaded once and merged in memory; nothing reaches the database before `write`. A row
 // that the extraction doesn't come across is an orphan. Failed statements throw.
+//
+// An object has its row by its parent, its type and its name, whatever the spelling. What is stored
+// keeps the spelling in which the name was first met, since smart filters hold it.
 #pragma once
 
 #include "directory/distinguished_name.h"
@@ -11,6 +14,7 @@
 
 #include <QHash>
 
+#include <algorithm>
 #include <deque>
 
 // The numbers of gpb_server::LDAPExtractType. Levels between the base and an object are groups.
@@ -32,14 +36,22 @@ public:
     // is longer than the database takes.
     void mergeObject(const QString& dn, LDAPExtractionType type, const QString& uidPart,
                      const QString& prettyName);
-    // After all objects. Names that have no row make no clone.
+    // After all objects. Names that the extraction hasn't come across make no clone.
     void mergeMembers(const QString& groupDN, const QStringList& memberDNs);
     bool hasRow(const QString& dn) { return find(dn) != nullptr; }
     void removeDollarFromPrettyNameForComputers();
 
-    qint64 countExtractRecords() const { return qint64(m_rows.size()); }
-    // Their number; the DEBUG log names each.
-    qint64 reportLDAPOrphans() const;
+    bool isEmpty() const { return m_rows.empty(); }
+    // What the safety margin compares. An orphan of an earlier extraction counts in neither: it
+    // can't vanish again.
+    qint64 countExtractRecords() const
+    {
+        return std::ranges::count(m_rows, false, &Row::wasOrphan);
+    }
+    qint64 countNewOrphans() const;
+    // To the log: how many members had no row, and at DEBUG each orphan.
+    void reportLDAPOrphans() const;
+    void reportUnknownMembers() const;
 
     // These two run once, in the caller's transaction. A row that is as it was isn't written.
     void write();
@@ -59,13 +71,14 @@ private:
         bool isSeen = false;
 
         bool isClone() const { return originalId != 0; }
+        bool wasOrphan() const { return flags & kExtractOrphaned; }
     };
 
     void load();
     Row& add(Row row);
-    Row& findOrCreate(qint64 parentId, const QString& dn, const QString& rdn,
+    Row& findOrCreate(qint64 parentId, const QString& key, const QString& dn, const QString& rdn,
                       LDAPExtractionType type, const QString& uidPart);
-    const Row* find(const QString& dn);
+    const Row* find(const QString& dn) const;
     void insertNewRows();
     void updateChangedRows();
 
@@ -76,12 +89,11 @@ private:
 
     std::deque<Row> m_rows; // they never move
     qint64 m_newRows = 0;
-    QMultiHash<QString, Row*> m_byStoredDN;
+    QMultiHash<QString, Row*> m_byKey;               // of its name; all but the clones
     QHash<std::pair<qint64, qint64>, Row*> m_clones; // by group and member
-    // Members are mostly spelled like their entries; the keys of all rows are made only when one
-    // isn't.
-    QHash<QString, const Row*> m_bySpelling;
-    QHash<QString, const Row*> m_byKey;
+    QHash<QString, const Row*> m_bySpelling; // members are mostly spelled like their entries
+    qint64 m_unknownMembers = 0;
+    QString m_unknownMember; // the first of them, and its group
 };
 
 // Of the working table.

@@ -13,6 +13,14 @@ namespace {
 
 Status connectTo(LDAPConnection& directory, const DB_LDAPServer& server)
 try {
+    // Many directories take an empty password for an anonymous login, and show less.
+    if (server.isPasswordUnreadable && !server.username.isEmpty()) {
+        logMessage(kLogWarn,
+                   "LDAP server %1:%2 isn't asked, since its stored password can't be decrypted: "
+                   "enter the password again, or bring back the key file that it was stored with",
+                   server.host, server.port);
+        return Status::ConnectionFailed;
+    }
     logMessage(kLogDebug, "connecting to LDAP server %1:%2...", server.host, server.port);
     directory.init();
     logMessage(kLogDebug, "authenticating with LDAP server %1:%2...", server.host, server.port);
@@ -46,12 +54,34 @@ try {
     return Status::ConnectionFailed;
 }
 
-Status store(const ZT::DatabaseConnectionPtr& connection, ExtractTable& table, quint32 safetyMargin)
+Status store(const ZT::DatabaseConnectionPtr& connection, const DirectoryKind& kind,
+             ExtractTable& table, const DB_LDAPServer& server)
 {
-    const qint64 orphans = table.reportLDAPOrphans(), total = table.countExtractRecords();
+    table.reportUnknownMembers();
+    table.reportLDAPOrphans();
+    const qint64 orphans = table.countNewOrphans(), total = table.countExtractRecords();
+    const double percentage = total ? 100.0 * double(orphans) / double(total) : 0.0;
     logMessage(kLogInfo, "orphans found: %1, total counted: %2, pcnt change: %3", orphans, total,
-               total ? 100.0 * double(orphans) / double(total) : 0.0);
-    const bool isWithinMargin = orphans * 100 <= safetyMargin * total;
+               percentage);
+    const bool isWithinMargin = orphans * 100 <= server.orphan_limit_pcnt * total;
+    if (!isWithinMargin) {
+        logMessage(kLogWarn,
+                   "the import from LDAP server %1:%2 is refused and changes nothing: %3 of %4 "
+                   "entries are gone, that is %5 %, and the safety margin is %6 %. Check the base "
+                   "DN \"%7\", the server type (%8) and what \"%9\" may read. If they were really "
+                   "deleted, raise the server's safety margin for the next import",
+                   server.host, server.port, orphans, total, QString::number(percentage, 'f', 1),
+                   server.orphan_limit_pcnt, server.base_dn, directoryKindName(kind),
+                   server.username);
+    }
+    if (table.isEmpty()) {
+        logMessage(
+            kLogWarn,
+            "LDAP server %1:%2 shows no group, computer or user below \"%3\": check the base "
+            "DN, the server type (%4) and what \"%5\" may read",
+            server.host, server.port, server.base_dn, directoryKindName(kind), server.username);
+        return Status::DirectoryError;
+    }
 
     ZT::DatabaseTransaction transaction("LDAP DB: Extraction", connection);
     if (isWithinMargin)
@@ -66,7 +96,7 @@ Status extract(const ZT::DatabaseConnectionPtr& connection, const DirectoryKind&
 try {
     ExtractTable table(connection, server.id, directory.searchBase());
     extractDataUsingConnection(kind, directory, table);
-    return store(connection, table, server.orphan_limit_pcnt);
+    return store(connection, kind, table, server);
 } catch (const ZT::DatabaseSQLException& error) {
     logMessage(kLogFatal,
                "%1::extractDataUsingConnection: error during LDAP extraction, reason = %2",
@@ -113,8 +143,11 @@ try {
     if (const Status status = connectTo(directory, server); status != Status::Ok)
         return status;
     const DirectoryKind* const kind = directoryKind(server.server_type);
-    if (!kind)
+    if (!kind) {
+        logMessage(kLogWarn, "LDAP server %1:%2 is of the type %3, which isn't known", server.host,
+                   server.port, server.server_type);
         return Status::UnknownServerType;
+    }
     return extract(connection, *kind, directory, server);
 } catch (const ldap_error& error) {
     logMessage(kLogFatal, "LDAP extraction failed with ldap_error: %1", error.what());

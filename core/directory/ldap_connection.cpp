@@ -6,6 +6,9 @@
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
+#include <QNetworkProxy>
+#include <QTcpSocket>
+
 #include <ldap.h>
 
 namespace {
@@ -15,15 +18,26 @@ constexpr int kMaxPages = 10000;
 // One entry is one message; a group of a million members still fits.
 constexpr ber_len_t kMaxMessageSize = 256 << 20;
 
-void check(int resultCode, const char* call,
+// What the server or the TLS library has said about the last failure.
+QString diagnosisOf(LDAP* handle)
+{
+    char* text = nullptr;
+    if (handle)
+        ldap_get_option(handle, LDAP_OPT_DIAGNOSTIC_MESSAGE, &text);
+    const QString diagnosis = QString::fromUtf8(text).simplified();
+    ldap_memfree(text);
+    return diagnosis;
+}
+
+void check(LDAP* handle, int resultCode, const char* call,
            std::source_location where = std::source_location::current())
 {
     if (resultCode != LDAP_SUCCESS)
-        throw ldap_error(resultCode, call, where);
+        throw ldap_error(resultCode, call, diagnosisOf(handle), where);
 }
 
 #define SET_OPTION(option, value)                                                                  \
-    check(ldap_set_option(m_handle, option, value), "ldap_set_option (" #option ")")
+    check(m_handle, ldap_set_option(m_handle, option, value), "ldap_set_option (" #option ")")
 
 // Points into `bytes`.
 berval viewOf(QByteArray& bytes)
@@ -73,12 +87,12 @@ LDAPEntry parseEntry(LDAP* handle, LDAPMessage* message)
     BerElement* position = nullptr;
     const auto release = qScopeGuard([&] { ber_free(position, 0); });
     berval dn;
-    check(ldap_get_dn_ber(handle, message, &position, &dn), "ldap_get_dn");
+    check(handle, ldap_get_dn_ber(handle, message, &position, &dn), "ldap_get_dn");
     LDAPEntry entry{textOf(dn), {}};
     for (;;) {
         berval name;
         berval* values = nullptr;
-        check(ldap_get_attribute_ber(handle, message, position, &name, &values),
+        check(handle, ldap_get_attribute_ber(handle, message, position, &name, &values),
               "ldap_get_attribute");
         if (!name.bv_val)
             return entry;
@@ -93,20 +107,17 @@ LDAPEntry parseEntry(LDAP* handle, LDAPMessage* message)
     }
 }
 
-[[noreturn]] void failSearch(const LDAPSearch& search, int resultCode,
-                             std::source_location where = std::source_location::current())
+void checkSearch(LDAP* handle, const LDAPSearch& search, int resultCode,
+                 std::source_location where = std::source_location::current())
 {
+    if (resultCode == LDAP_SUCCESS)
+        return;
     if (search.pageSize > 0)
         logMessage(kLogFatal, "Failure during a paged search.  Return code is %1, message: %2",
                    resultCode, ldap_err2string(resultCode));
-    throw ldap_error(resultCode, search.name, where);
-}
-
-void checkSearch(const LDAPSearch& search, int resultCode,
-                 std::source_location where = std::source_location::current())
-{
-    if (resultCode != LDAP_SUCCESS)
-        failSearch(search, resultCode, where);
+    throw ldap_error(resultCode, search.name,
+                     fillText("%1 search base \"%2\"", diagnosisOf(handle), search.base).trimmed(),
+                     where);
 }
 
 // What asks for the page after this one; empty after the last. Throws when the search has failed.
@@ -115,17 +126,19 @@ QByteArray cookieOfPage(LDAP* handle, LDAPMessage* page, const LDAPSearch& searc
     int resultCode = LDAP_OTHER;
     LDAPControl** controls = nullptr;
     const auto release = qScopeGuard([&] { ldap_controls_free(controls); });
-    checkSearch(search, ldap_parse_result(handle, page, &resultCode, nullptr, nullptr, nullptr,
-                                          &controls, 0));
+    checkSearch(
+        handle, search,
+        ldap_parse_result(handle, page, &resultCode, nullptr, nullptr, nullptr, &controls, 0));
     if (resultCode != LDAP_PARTIAL_RESULTS) // all that this server has, and a hint at others
-        checkSearch(search, resultCode);
+        checkSearch(handle, search, resultCode);
 
     LDAPControl* const control = ldap_control_find(LDAP_CONTROL_PAGEDRESULTS, controls, nullptr);
     if (!control)
         return {};
     ber_int_t estimate = 0;
     berval cookie{};
-    checkSearch(search, ldap_parse_pageresponse_control(handle, control, &estimate, &cookie));
+    checkSearch(handle, search,
+                ldap_parse_pageresponse_control(handle, control, &estimate, &cookie));
     const QByteArray copy(cookie.bv_val, qsizetype(cookie.bv_len));
     ber_memfree(cookie.bv_val);
     return copy;
@@ -145,7 +158,7 @@ QString firstValue(const KeyValues& attributes, const QString& name)
 }
 
 LDAPConnection::LDAPConnection(const DB_LDAPServer& server, LDAPTimeouts timeouts)
-    : m_server(server), m_timeouts(timeouts)
+    : m_server(server), m_timeouts(timeouts), m_deadline(timeouts.extraction)
 {}
 
 LDAPConnection::~LDAPConnection()
@@ -170,7 +183,9 @@ void LDAPConnection::init()
     const int result = ldap_initialize(&m_handle, uri.toUtf8());
     logMessage(kLogInfo, "LDAPConnection::init connection to %1:%2, protocol is %3", m_server.host,
                m_server.port, ldapConnectionTypeName(m_server.protocol));
-    check(result, "cannot connect with server");
+    if (result != LDAP_SUCCESS)
+        throw ldap_error(result, "cannot connect with server",
+                         fillText("host \"%1\" has to be a bare name or address", m_server.host));
 
     const timeval network{m_timeouts.network.count(), 0}, answer{m_timeouts.answer.count(), 0};
     SET_OPTION(LDAP_OPT_NETWORK_TIMEOUT, &network);
@@ -193,11 +208,34 @@ void LDAPConnection::setUpTls()
         }
         if (!file.isEmpty())
             SET_OPTION(LDAP_OPT_X_TLS_CACERTFILE, file.constData());
+        m_caFile = QFile::decodeName(file);
     }
     const int demand = verifies ? LDAP_OPT_X_TLS_DEMAND : LDAP_OPT_X_TLS_ALLOW;
     SET_OPTION(LDAP_OPT_X_TLS_REQUIRE_CERT, &demand);
     const int isServer = 0;
     SET_OPTION(LDAP_OPT_X_TLS_NEWCTX, &isServer);
+}
+
+// For the library, a server whose name doesn't exist, a closed port and a certificate that isn't
+// trusted are all the same.
+QString LDAPConnection::reasonForNoContact() const
+{
+    QTcpSocket probe;
+    probe.setProxy(QNetworkProxy::NoProxy);
+    probe.connectToHost(QString(m_server.host).remove('[').remove(']'), m_server.port);
+    if (!probe.waitForConnected(int(std::chrono::milliseconds(m_timeouts.network).count())))
+        return fillText("%1; check host \"%2\" and port %3", probe.errorString(), m_server.host,
+                        m_server.port);
+    if (m_server.protocol == gpb_server::LDAP)
+        return fillText("port %1 is open; check whether it speaks LDAP without TLS", m_server.port);
+    QString reason = fillText("port %1 is open; check whether it speaks %2", m_server.port,
+                              ldapConnectionTypeName(m_server.protocol));
+    if (!m_caFile.isEmpty())
+        reason += fillText(", whether its certificate is for \"%1\" and whether %2 has its CA",
+                           m_server.host, m_caFile);
+    if (const QString diagnosis = diagnosisOf(m_handle); !diagnosis.isEmpty())
+        reason += "; the TLS library says: " + diagnosis;
+    return reason;
 }
 
 void LDAPConnection::authenticate(const QString& userName, const QString& password)
@@ -206,18 +244,23 @@ void LDAPConnection::authenticate(const QString& userName, const QString& passwo
     const int version = LDAP_VERSION3;
     SET_OPTION(LDAP_OPT_PROTOCOL_VERSION, &version);
     SET_OPTION(LDAP_OPT_REFERRALS, LDAP_OPT_OFF);
-    check(ldap_set_rebind_proc(m_handle, rebinderFunction, this), "ldap_set_rebind_proc");
+    check(m_handle, ldap_set_rebind_proc(m_handle, rebinderFunction, this), "ldap_set_rebind_proc");
     if (m_server.protocol != gpb_server::LDAP)
         setUpTls();
+    const auto checkContact = [this](int resultCode, const char* call) {
+        if (resultCode == LDAP_SERVER_DOWN || resultCode == LDAP_CONNECT_ERROR)
+            throw ldap_error(resultCode, call, reasonForNoContact());
+        check(m_handle, resultCode, call);
+    };
     if (m_server.protocol == gpb_server::STARTTLS)
-        check(ldap_start_tls_s(m_handle, nullptr, nullptr), "ldap_start_tls_s");
+        checkContact(ldap_start_tls_s(m_handle, nullptr, nullptr), "ldap_start_tls_s");
 
     QByteArray secret = userName.isEmpty() ? QByteArray() : password.toUtf8();
     berval credentials = viewOf(secret);
-    check(ldap_sasl_bind_s(m_handle, userName.toUtf8(), LDAP_SASL_SIMPLE, &credentials, nullptr,
-                           nullptr, nullptr),
-          userName.isEmpty() ? "ldap_simple_bind_s (anonymous)"
-                             : "ldap_simple_bind_s (simple w/user + password)");
+    checkContact(ldap_sasl_bind_s(m_handle, userName.toUtf8(), LDAP_SASL_SIMPLE, &credentials,
+                                  nullptr, nullptr, nullptr),
+                 userName.isEmpty() ? "ldap_simple_bind_s (anonymous)"
+                                    : "ldap_simple_bind_s (simple w/user + password)");
     m_authenticated = true;
 
     // Shows that the session answers searches; nobody needs the values.
@@ -269,16 +312,17 @@ int LDAPConnection::requestPage(const LDAPSearch& search, QByteArray cookie)
     const auto release = qScopeGuard([&] { ldap_control_free(controls[0]); });
     if (search.pageSize > 0) {
         berval position = viewOf(cookie);
-        check(ldap_create_page_control(m_handle, search.pageSize, &position, true, &controls[0]),
+        check(m_handle,
+              ldap_create_page_control(m_handle, search.pageSize, &position, true, &controls[0]),
               "ldap_create_page_control");
     }
     int messageId = 0;
-    checkSearch(search, ldap_search_ext(m_handle, search.base.toUtf8(),
-                                        search.scope == LDAPSearch::Subtree ? LDAP_SCOPE_SUBTREE
-                                                                            : LDAP_SCOPE_BASE,
-                                        search.filter.toUtf8(), attributes.data(), false,
-                                        controls[0] ? controls : nullptr, nullptr, nullptr,
-                                        LDAP_NO_LIMIT, &messageId));
+    checkSearch(m_handle, search,
+                ldap_search_ext(
+                    m_handle, search.base.toUtf8(),
+                    search.scope == LDAPSearch::Subtree ? LDAP_SCOPE_SUBTREE : LDAP_SCOPE_BASE,
+                    search.filter.toUtf8(), attributes.data(), false,
+                    controls[0] ? controls : nullptr, nullptr, nullptr, LDAP_NO_LIMIT, &messageId));
     return messageId;
 }
 
@@ -292,6 +336,13 @@ qint64 LDAPConnection::search(const LDAPSearch& search,
     qint64 total = 0;
     int messageId = requestPage(search, {});
     for (int pages = 1; pages <= kMaxPages; ++pages) {
+        if (m_deadline.hasExpired())
+            throw ldap_error(
+                fillText("given up after %1 minutes, during \"%2\" and with %3 "
+                         "entries read: the server is too slow",
+                         std::chrono::ceil<std::chrono::minutes>(m_timeouts.extraction).count(),
+                         search.name, m_entriesRead)
+                    .toUtf8());
         LDAPMessage* page = nullptr;
         const auto release = qScopeGuard([&] { ldap_msgfree(page); });
         // Without a time of its own it waits for LDAP_OPT_TIMEOUT.
@@ -300,7 +351,7 @@ qint64 LDAPConnection::search(const LDAPSearch& search,
             int resultCode = LDAP_TIMEOUT;
             if (type < 0)
                 ldap_get_option(m_handle, LDAP_OPT_RESULT_CODE, &resultCode);
-            failSearch(search, resultCode);
+            checkSearch(m_handle, search, resultCode == LDAP_SUCCESS ? LDAP_OTHER : resultCode);
         }
         const QByteArray cookie = cookieOfPage(m_handle, page, search);
         if (!cookie.isEmpty()) {
@@ -310,7 +361,7 @@ qint64 LDAPConnection::search(const LDAPSearch& search,
 
         // References to other servers lie among the entries; this walk passes them by.
         for (LDAPMessage* entry = ldap_first_entry(m_handle, page); entry;
-             entry = ldap_next_entry(m_handle, entry), ++total)
+             entry = ldap_next_entry(m_handle, entry), ++total, ++m_entriesRead)
             handler(parseEntry(m_handle, entry));
 
         if (cookie.isEmpty()) {

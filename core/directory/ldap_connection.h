@@ -7,6 +7,7 @@
 #include "admindb/directories/directory_servers.h"
 #include "directory/ldap_error.h"
 
+#include <QDeadlineTimer>
 #include <QStringList>
 
 #include <chrono>
@@ -46,8 +47,9 @@ struct LDAPSearch {
 };
 
 struct LDAPTimeouts {
-    std::chrono::seconds network{30}; // for connecting, and for the TLS handshake
-    std::chrono::seconds answer{120}; // for a bind, and for each page of a search
+    std::chrono::seconds network{30};      // for connecting, and for the TLS handshake
+    std::chrono::seconds answer{120};      // for a bind, and for each page of a search
+    std::chrono::seconds extraction{3600}; // for all searches together
 };
 
 class LDAPConnection {
@@ -77,6 +79,7 @@ public:
 
 private:
     void setUpTls();
+    QString reasonForNoContact() const;
     KeyValues readEntry(const char* name, const QString& dn, const char* filter,
                         const QStringList& attributes);
     int requestPage(const LDAPSearch& search, QByteArray cookie);
@@ -84,7 +87,10 @@ private:
     ldap* m_handle = nullptr;
     const DB_LDAPServer m_server;
     const LDAPTimeouts m_timeouts;
+    const QDeadlineTimer m_deadline;
+    qint64 m_entriesRead = 0;
     QString m_searchBase;
+    QString m_caFile; // that the certificate is checked against
     bool m_authenticated = false;
 };
 

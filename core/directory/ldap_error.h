@@ -9,8 +9,8 @@
 class ldap_error : public std::exception {
 public:
     explicit ldap_error(const QByteArray& message) : m_message(message) {}
-    // For a call that gave the library's `resultCode`.
-    ldap_error(int resultCode, const char* call,
+    // For a call that gave the library's `resultCode`; `reason` is what else is known.
+    ldap_error(int resultCode, const char* call, const QString& reason = {},
                std::source_location where = std::source_location::current());
 
     const char* what() const noexcept override { return m_message.constData(); }

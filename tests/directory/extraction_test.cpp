@@ -4,12 +4,15 @@
 #include "runtime/clock.h"
 #include "runtime/process/process_guard.h"
 #include "runtime/text.h"
+#include "support/captured_log.h"
 #include "support/directory_server.h"
 #include "support/test_ca.h"
 
 #include <QTcpServer>
 
 #include <gmock/gmock.h>
+
+#include <thread>
 
 using Status = LDAPExtractionStatus;
 using namespace std::chrono_literals;
@@ -64,9 +67,13 @@ TEST(DistinguishedName, KnowsOneNameInAllItsSpellings)
         {"cn=a+uid=b,dc=a", "cn=a+uid=c,dc=a", false},
         {"cn=a\\,ou=b,dc=a", "cn=a,ou=b,dc=a", false},
         {"cn=a\\00b,dc=a", "cn=a\\00c,dc=a", false},
+        {"cn=\\#a\\09\\\\\\ ,dc=a", "cn=\\#a\\09\\5C , dc=a", true},
+        {"cn=Strauß,dc=a", "cn=Strauss,dc=a", false},
     };
     for (const auto& [a, b, isSame] : cases) {
         ASSERT_TRUE(DistinguishedName(a).isValid() && DistinguishedName(b).isValid()) << a;
+        const QString stored = DistinguishedName(a).levels().join(',');
+        EXPECT_EQ(DistinguishedName(stored).key(), DistinguishedName(a).key()) << a;
         EXPECT_EQ(DistinguishedName(a).key() == DistinguishedName(b).key(), isSame) << a;
     }
     EXPECT_FALSE(DistinguishedName("alice").isValid());
@@ -125,12 +132,42 @@ TEST_F(ExtractionTest, ABaseThatIsAnEntryItselfIsTheDomain)
 
 TEST_F(ExtractionTest, AMemberIsTheRowThatWasSeenAndNotItsOrphanedNamesake)
 {
-    serve(person("cn=ann") + ldif("cn=All", "group", {"member: CN=ANN,$BASE"}));
+    serve(person("cn=pc") + ldif("cn=All", "group", {"member: CN=PC,$BASE"}));
     ASSERT_EQ(extract(), Status::Ok);
-    slapd->remove("cn=ann");
-    slapd->add(person("cn=Ann"));
+    slapd->remove("cn=pc");
+    slapd->add(ldif("cn=pc", "device computer"));
     ASSERT_EQ(extract(), Status::Ok);
-    EXPECT_THAT(rows(), IsSupersetOf({"Clone cn=All > cn=Ann", "Clone cn=All > cn=ann (gone 1)"}));
+    EXPECT_THAT(rows(), IsSupersetOf({"Computer cn=pc 'pc'", "User cn=pc 'Pc' pc (gone 1)",
+                                      "Clone cn=All > cn=pc", "Clone cn=All > cn=pc (gone 1)"}));
+}
+
+TEST_F(ExtractionTest, AnEntryKeepsItsRowHoweverItsNameIsSpelled)
+{
+    serve(ldif("ou=People", "organizationalUnit") + person("cn=ann,ou=People") +
+          ldif("cn=Staff,ou=People", "group", {"member: cn=ann,ou=People,$BASE"}));
+    server.base_dn = "ou=People, " + kDirectoryBase;
+    ASSERT_EQ(extract(), Status::Ok);
+    const auto stored = [&] {
+        return database.read("SELECT string_agg(concat_ws(' ', id, flags, dn), '|' ORDER BY id) "
+                             "FROM admin.ldap_extract_tmp");
+    };
+    const QString first = stored();
+    slapd->remove("cn=Staff,ou=People");
+    slapd->add(ldif("cn=STAFF,ou=People", "group", {"member: cn=ann,ou=People,$BASE"}));
+    for (const char* spelling : {"OU=people,DC=example , DC=org", "ou=People,dc=example,dc=org"}) {
+        server.base_dn = spelling;
+        ASSERT_EQ(extract(), Status::Ok);
+        EXPECT_EQ(stored(), first);
+    }
+    EXPECT_EQ(rows().filter("'STAFF'").size(), 1);
+
+    // A wider base makes new rows, but a rule that names the group still finds it.
+    server.base_dn = "dc=example, dc=org";
+    ASSERT_EQ(extract(), Status::Ok);
+    EXPECT_EQ(database.read("SELECT string_agg(flags::text, ' ' ORDER BY id) "
+                            "FROM admin.ldap_extract_tmp "
+                            "WHERE dn = 'cn=Staff,ou=People, dc=example,dc=org'"),
+              "4 0");
 }
 
 TEST_F(ExtractionTest, ReadsALongListOfMembersInRanges)
@@ -184,14 +221,65 @@ TEST_F(ExtractionTest, TheMarginIsExactAndBeyondItOnlyTheCountersChange)
         slapd->remove(fillText("cn=u%1", i));
     ASSERT_EQ(extract(), Status::Ok); // 7 of 100
 
-    slapd->remove("cn=u8");
+    // Those seven are kept for a while, but they can't vanish again.
+    for (int i = 8; i <= 14; ++i)
+        slapd->remove(fillText("cn=u%1", i));
     slapd->add(person("cn=newcomer"));
-    EXPECT_EQ(extract(), Status::TooManyOrphans); // 8 of 101
+    const CapturedLog log;
+    EXPECT_EQ(extract(), Status::TooManyOrphans); // 7 of 94
+    EXPECT_TRUE(log.text().contains("7 of 94 entries are gone, that is 7.4 %, and the safety "
+                                    "margin is 7 %"));
     EXPECT_THAT(rows().filter("newcomer"), IsEmpty());
     EXPECT_EQ(rows().filter("(gone 2)").size(), 7);
     EXPECT_EQ(database.read("SELECT flags || ' ' || disappeared_times_count "
                             "FROM admin.ldap_extract_tmp WHERE rdn = 'cn=u8'"),
               "0 1");
+    slapd->add(person("cn=u8"));
+    EXPECT_EQ(extract(), Status::Ok); // 6 of 94
+    EXPECT_EQ(rows().filter("newcomer").size(), 1);
+}
+
+TEST_F(ExtractionTest, AServerWhosePasswordCannotBeReadIsNotAsked)
+{
+    serve(person("cn=ann"));
+    server.password.clear();
+    server.isPasswordUnreadable = true;
+    const CapturedLog log;
+    EXPECT_EQ(extract(), Status::ConnectionFailed);
+    EXPECT_TRUE(log.text().contains("password can't be decrypted: enter the password again"));
+    EXPECT_FALSE(log.text().contains("LDAPConnection::init"));
+    server.username.clear(); // then nobody needs it
+    EXPECT_EQ(extract(), Status::Ok);
+}
+
+TEST_F(ExtractionTest, MembersWithoutARowAreOneLine)
+{
+    serve(person("cn=ann") +
+          ldif("cn=All", "group",
+               {"member: cn=a,dc=other", "member: cn=b,dc=other", "member: cn=ann,$BASE"}));
+    const CapturedLog log;
+    setLogLevel(kLogInfo);
+    ASSERT_EQ(extract(), Status::Ok);
+    EXPECT_TRUE(log.text().contains("2 members of groups are neither"));
+    EXPECT_EQ(log.count("dc=other"), 1);
+}
+
+TEST_F(ExtractionTest, ASlowServerIsGivenUpAndTheLogSaysHowFarItCame)
+{
+    serve(person("cn=ann") + person("cn=bob"));
+    LDAPConnection directory(server, {.extraction = 3s});
+    directory.authenticate(server.username, server.password);
+    int read = 0;
+    const auto search = [&] {
+        directory.search({"the users", kDirectoryBase, LDAPSearch::Subtree, "(sn=x)", {"cn"}, 1},
+                         [&](LDAPEntry&&) {
+                             ++read;
+                             std::this_thread::sleep_for(3s);
+                         });
+    };
+    EXPECT_THAT(search, testing::ThrowsMessage<ldap_error>(
+                            testing::ContainsRegex("during \"the users\" and with [12] entries")));
+    EXPECT_EQ(read, 1);
 }
 
 TEST_F(ExtractionTest, ASearchThatTheServerCutsShortIsNoSmallerDirectory)
