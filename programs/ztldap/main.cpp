@@ -59,15 +59,19 @@ int main(int argc, char** argv)
     logLaunch();
     logPlatformBanner();
 
-    if (lockPidFile(serverPaths().ldapPidFile) != 0) {
-        logMessage(kLogFatal, "Unable to lock PID file %1", serverPaths().ldapPidFile);
-        return 10;
-    }
     ZT::setDatabaseMgrClassName(QStringLiteral("ldap"));
     const auto closeDatabase = qScopeGuard([] { removeAdminDatabaseConnection(); });
-    if (options.list) {
+    if (options.list) { // it changes nothing, so it may run beside the service
         listServers();
         return 1;
+    }
+    if (lockPidFile(serverPaths().ldapPidFile) != 0) {
+        logMessage(kLogFatal,
+                   options.onlyServerId == 0
+                       ? "Unable to lock PID file %1"
+                       : "Unable to lock PID file %1: stop the service first, which imports too",
+                   serverPaths().ldapPidFile);
+        return 10;
     }
 
     logMessage(kLogInfo, "LDAP: starting the importer...");

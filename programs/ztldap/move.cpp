@@ -96,6 +96,24 @@ void replaceExtract(const ZT::DatabaseConnectionPtr& connection,
                kTag, result);
 }
 
+// Mostly it is somebody's transaction, left open, that keeps the table from being replaced.
+void reportHolders(const ZT::DatabaseConnectionPtr& connection)
+try {
+    const QString holders =
+        ZT::DatabaseQuery(
+            connection,
+            "SELECT string_agg(format('process %s of %s at %s, since %s', a.pid, a.usename, "
+            "coalesce(host(a.client_addr), 'this host'), a.xact_start), '; ') "
+            "FROM pg_locks l JOIN pg_stat_activity a USING (pid) WHERE l.granted "
+            "AND l.database = (SELECT oid FROM pg_database WHERE datname = current_database()) "
+            "AND l.relation = 'admin.ldap_extract'::regclass")
+            .scalarString();
+    if (!holders.isEmpty())
+        logMessage(kLogWarn, "open transactions hold admin.ldap_extract: %1", holders);
+} catch (const std::exception& error) {
+    logMessage(kLogWarn, "nobody knows who holds admin.ldap_extract: %1", error.what());
+}
+
 void vacuum(const ZT::DatabaseConnectionPtr& connection)
 try {
     connection->execute("VACUUM admin.ldap_extract_tmp");
@@ -120,5 +138,6 @@ try {
     return true;
 } catch (const ZT::DatabaseSQLException& error) {
     logMessage(kLogFatal, "copy of ldap_extract_tmp table failed, reason: %1", error.what());
+    reportHolders(connection);
     return false;
 }

@@ -8,15 +8,26 @@
 #include "directory/extract_table.h"
 #include "directory/extraction.h"
 #include "rest/clients.h"
+#include "runtime/clock.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/db/query.h"
 #include "runtime/db/transaction.h"
+
+#include <algorithm>
+
+using namespace std::chrono_literals;
 
 namespace {
 
 constexpr char kTag[] = "checkIfExtractionIsRequired";
 // The key of the event that tells of the login server's extraction; no server's id.
 constexpr int kAuthExtractedKey = 2017;
+
+// Each try to move keeps everybody from the extract for some seconds.
+constexpr int kQuickMoves = 3;
+constexpr auto kPauseOfMoves = 10min;
+
+constexpr auto kSlow = 1min;
 
 // In a transaction of its own; false after `failure` and the reason have gone to the log.
 template <typename... Values>
@@ -76,8 +87,11 @@ bool refreshServerExtractionInfo(const ZT::DatabaseConnectionPtr& connection, co
                       now.toSecsSinceEpoch(), server.last_extraction_status,
                       server.last_extraction_status_text, server.id))
         return false;
-    if (status != LDAPExtractionStatus::Ok)
+    if (status == LDAPExtractionStatus::Ok)
         logMessage(kLogInfo, "scan of LDAP server %1:%2 complete", server.host, server.port);
+    else
+        logMessage(kLogWarn, "scan of LDAP server %1:%2 failed with status %3", server.host,
+                   server.port, status);
     logMessage(kLogTrace, "update ldap_server extraction times - done");
     return true;
 }
@@ -91,6 +105,15 @@ void announceAuthServerExtraction(const ZT::DatabaseConnectionPtr& connection)
                  "VALUES ('ldap_extract', ?, 'auth_extracted') ON CONFLICT (table_name, "
                  "primary_key) DO UPDATE SET change_type = EXCLUDED.change_type",
                  kAuthExtractedKey);
+}
+
+// Those that are no longer extracted from, or no longer there.
+void deleteRowsOfOthers(const ZT::DatabaseConnectionPtr& connection, const ServerRecords& servers)
+{
+    QList<qint64> keep;
+    for (const DB_LDAPServer& server : servers.forExtraction())
+        keep.append(server.id);
+    DB_LDAPExtract::deleteRowsOfRemovedServers(connection, keep, false);
 }
 
 QVariantMap dashboardStatus(const DB_LDAPServer& server)
@@ -140,17 +163,13 @@ ServerRecords fetchServerRecords(const ZT::DatabaseConnectionPtr& connection)
     const ServerRecords servers{DB_LDAPServer::getAll(connection),
                                 preferences.ldap_auth_server_id(),
                                 preferences.extract_from_ldap_auth()};
-    QList<qint64> keep;
     for (const DB_LDAPServer& server : servers.all) {
         if (servers.isAuthenticationOnly(server))
             logMessage(kLogInfo,
                        "LDAP server %1 is used for authentication and not for extraction. Skip it.",
                        server.display_name);
-        else
-            keep.append(server.id);
     }
     logMessage(kLogTrace, "fetching server records - done");
-    DB_LDAPExtract::deleteRowsOfRemovedServers(connection, keep, false);
     return servers;
 }
 
@@ -195,7 +214,9 @@ void LDAPTimer::deleteOrphans(const ZT::DatabaseConnectionPtr& connection)
     logMessage(kLogTrace, "delete orphans - begin");
     try {
         ZT::DatabaseTransaction transaction("LDAP DB: Delete orphans", connection);
-        for (const DB_LDAPServer& server : fetchServerRecords(connection).all) {
+        const ServerRecords servers = fetchServerRecords(connection);
+        deleteRowsOfOthers(connection, servers);
+        for (const DB_LDAPServer& server : servers.all) {
             if (!isSelected(server))
                 continue;
             logMessage(kLogInfo, "deleting orphans from LDAP server %1:%2...", server.host,
@@ -213,40 +234,92 @@ void LDAPTimer::deleteOrphans(const ZT::DatabaseConnectionPtr& connection)
 
 void LDAPTimer::tick(const ZT::DatabaseConnectionPtr& connection)
 {
-    const QDateTime now = QDateTime::currentDateTimeUtc();
+    const QDateTime now = currentUtcDateTime();
     ServerRecords servers = fetchServerRecords(connection);
-    QVariantList statuses;
+    deleteRowsOfOthers(connection, servers);
     bool isSequenceReset = false;
 
+    // Who has waited longest comes first, so that no server keeps the others from being read.
+    std::vector<DB_LDAPServer*> selected;
     for (DB_LDAPServer& server : servers.all) {
-        if (!isSelected(server))
-            continue;
-        const qint64 age = server.last_extract_date.secsTo(now);
-        const bool isDue = age < 0 || server.extraction_interval < age; // < 0: the clock went back
-        if (servers.isAuthenticationOnly(server)) {
+        if (isSelected(server))
+            selected.push_back(&server);
+    }
+    std::ranges::stable_sort(selected, {}, &DB_LDAPServer::last_extract_date);
+
+    for (DB_LDAPServer* server : selected) {
+        const qint64 age = server->last_extract_date.secsTo(now);
+        const bool isDue = age < 0 || server->extraction_interval < age; // < 0: the clock went back
+        if (servers.isAuthenticationOnly(*server)) {
             if (isDue &&
-                !refreshServerExtractionInfo(connection, now, LDAPExtractionStatus::Ok, server))
+                !refreshServerExtractionInfo(connection, now, LDAPExtractionStatus::Ok, *server))
                 return;
-        } else {
-            if (isDue || server.manual_sync) {
-                logMessage(kLogInfo, "extracting from LDAP server %1:%2...", server.host,
-                           server.port);
-                if (!std::exchange(isSequenceReset, true))
-                    resetSequence(connection);
-                if (!resetManualSyncFlag(connection, server))
-                    return;
-                const LDAPExtractionStatus status = extractFromServer(connection, server);
-                m_isMoveNeeded |= status == LDAPExtractionStatus::Ok;
-                if (!refreshServerExtractionInfo(connection, now, status, server))
-                    return;
-            }
-            statuses.append(dashboardStatus(server));
+        } else if (isDue || server->manual_sync) {
+            if (m_slowServers.contains(server->id) && !publish(connection, servers))
+                return;
+            if (!std::exchange(isSequenceReset, true))
+                resetSequence(connection);
+            if (!extract(connection, *server))
+                return;
         }
-        if (isDue && server.id == servers.authServerId)
+        if (isDue && server->id == servers.authServerId)
             announceAuthServerExtraction(connection);
     }
+    if (!publish(connection, servers))
+        return;
 
-    if (m_isMoveNeeded)
-        m_isMoveNeeded = !ldapMoveToAdminDatabase(connection, servers.forExtraction());
+    QVariantList statuses;
+    for (const DB_LDAPServer& server : servers.all) {
+        if (isSelected(server) && !servers.isAuthenticationOnly(server))
+            statuses.append(dashboardStatus(server));
+    }
     sendLdapStatusToDashboard(connection, statuses);
+}
+
+bool LDAPTimer::extract(const ZT::DatabaseConnectionPtr& connection, DB_LDAPServer& server)
+{
+    logMessage(kLogInfo, "extracting from LDAP server %1:%2...", server.host, server.port);
+    if (!resetManualSyncFlag(connection, server))
+        return false;
+    const QDeadlineTimer quick(kSlow);
+    const LDAPExtractionStatus status = extractFromServer(connection, server);
+    if (quick.hasExpired())
+        m_slowServers.insert(server.id);
+    else
+        m_slowServers.erase(server.id);
+
+    // Its interval begins when it has been read, or a slow one would always be due again.
+    const QDateTime end = currentUtcDateTime();
+    if (status == LDAPExtractionStatus::Ok) {
+        m_isMoveNeeded = true;
+        m_unpublished[server.id] = end;
+        return true;
+    }
+    m_unpublished.erase(server.id);
+    return refreshServerExtractionInfo(connection, end, status, server);
+}
+
+// What was read counts only now: until then nobody but this program sees it.
+bool LDAPTimer::publish(const ZT::DatabaseConnectionPtr& connection, ServerRecords& servers)
+{
+    if (m_isMoveNeeded && (m_failedMoves < kQuickMoves || m_nextMove.hasExpired())) {
+        m_isMoveNeeded = !ldapMoveToAdminDatabase(connection, servers.forExtraction());
+        m_failedMoves = m_isMoveNeeded ? m_failedMoves + 1 : 0;
+        m_nextMove.setRemainingTime(kPauseOfMoves);
+        if (m_failedMoves >= kQuickMoves)
+            logMessage(kLogWarn, "the next try to publish the extract follows in ten minutes");
+    }
+    const LDAPExtractionStatus status =
+        m_isMoveNeeded ? LDAPExtractionStatus::DatabaseError : LDAPExtractionStatus::Ok;
+    for (DB_LDAPServer& server : servers.all) {
+        const auto read = m_unpublished.find(server.id);
+        if (read == m_unpublished.end() || (server.last_extraction_status == int(status) &&
+                                            server.last_extract_date == read->second))
+            continue;
+        if (!refreshServerExtractionInfo(connection, read->second, status, server))
+            return false;
+    }
+    if (!m_isMoveNeeded)
+        m_unpublished.clear();
+    return true;
 }

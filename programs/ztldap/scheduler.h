@@ -8,6 +8,9 @@
 
 #include <QTimer>
 
+#include <map>
+#include <set>
+
 struct ServerRecords {
     std::vector<DB_LDAPServer> all;
     qint64 authServerId = 0; // the one that users log on with
@@ -20,8 +23,7 @@ struct ServerRecords {
     std::vector<DB_LDAPServer> forExtraction() const;
 };
 
-// Also deletes the working rows of servers that are no longer extracted from. Throws when the
-// preferences or the servers can't be read.
+// Throws when the preferences or the servers can't be read.
 ServerRecords fetchServerRecords(const ZT::DatabaseConnectionPtr& connection);
 
 class LDAPTimer : public QTimer {
@@ -35,10 +37,20 @@ private:
     void finishStart();
     void deleteOrphans(const ZT::DatabaseConnectionPtr& connection);
     void tick(const ZT::DatabaseConnectionPtr& connection);
+    // These two give false when the tick has to end, since a status couldn't be stored.
+    bool extract(const ZT::DatabaseConnectionPtr& connection, DB_LDAPServer& server);
+    bool publish(const ZT::DatabaseConnectionPtr& connection, ServerRecords& servers);
     bool isSelected(const DB_LDAPServer& server) const;
 
     const qint64 m_onlyServerId;
     bool m_deleteOrphans;
     bool m_hasStarted = false;
-    bool m_isMoveNeeded = false; // outlives a tick that couldn't move
+
+    // These outlive a tick that couldn't move.
+    bool m_isMoveNeeded = false;
+    std::map<qint64, QDateTime> m_unpublished; // when each server was read that waits for the move
+    int m_failedMoves = 0;                     // in a row
+    QDeadlineTimer m_nextMove;
+
+    std::set<qint64> m_slowServers; // the others' results don't wait for them
 };

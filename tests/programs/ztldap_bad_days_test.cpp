@@ -141,7 +141,27 @@ TEST(Ztldap, TheMoveKeepsTheGroupsThatTheAdminServerMakesMeanwhile)
     EXPECT_EQ(system.database.read("SELECT ucg_id FROM admin.ldap_extract WHERE type = 5"), "77");
 }
 
-TEST(Ztldap, AMoveThatFailedIsMadeUpFor)
+TEST(Ztldap, ConsolesLearnOfAMoveThatFailedUntilItIsMadeUpFor)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    ImportSystem system;
+    const DirectoryServer slapd(system.certificates(), person("cn=ann"));
+    system.enter(slapd.record(kEDirectory));
+
+    const auto connection = system.database.connection();
+    std::optional<ZT::DatabaseTransaction> leftOpen(std::in_place, "", connection);
+    connection->execute("SELECT FROM admin.ldap_extract");
+    ImporterProcess importer;
+    ASSERT_TRUE(importer.waitForLog("open transactions hold admin.ldap_extract: process "));
+    ASSERT_TRUE(waitFor([&] { return !system.reports().empty(); }));
+    EXPECT_EQ(system.lastReport().first().toObject()["status"].toInt(), 6);
+    leftOpen.reset();
+    EXPECT_TRUE(waitFor([&] { return system.statuses() == "0"; }));
+    EXPECT_EQ(system.rows(1).size(), 2);
+}
+
+TEST(Ztldap, AMoveThatKeepsFailingIsTriedLessOften)
 {
     if (!inOwnFolders(Network::Own))
         return;
@@ -150,10 +170,37 @@ TEST(Ztldap, AMoveThatFailedIsMadeUpFor)
     system.enter(slapd.record(kEDirectory));
     system.database.run("ALTER TABLE admin.ldap_extract ADD CONSTRAINT never CHECK (false)");
     ImporterProcess importer;
-    ASSERT_TRUE(importer.waitForLog("copy of ldap_extract_tmp table failed"));
-    EXPECT_TRUE(waitFor([&] { return !system.reports().empty(); }));
-    system.database.run("ALTER TABLE admin.ldap_extract DROP CONSTRAINT never");
-    EXPECT_TRUE(waitFor([&] { return system.rows(1).size() == 2; }));
+    ASSERT_TRUE(importer.waitForLog("next try to publish the extract follows in ten minutes"));
+    system.database.run("UPDATE admin.ldap_server SET manual_sync = true");
+    for (int i = 0; i < 3; ++i)
+        ASSERT_TRUE(importer.waitForTick());
+    EXPECT_EQ(importer.log().count("copy of ldap_extract_tmp table failed"), 3);
+    EXPECT_EQ(system.statuses(), "6");
+}
+
+TEST(Ztldap, TheServerThatHasWaitedLongestIsReadFirst)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    ImportSystem system;
+    for (const int port : {1, 2, 3}) {
+        DB_LDAPServer server;
+        server.host = "127.0.0.1";
+        server.port = port;
+        system.enter(server);
+    }
+    ImporterProcess importer;
+    ASSERT_TRUE(importer.waitForTick());
+    const auto before = importer.log().size();
+    system.database.run("UPDATE admin.ldap_server SET manual_sync = true, "
+                        "last_extract_date = last_extract_date - 60 * (id % 3)");
+    ASSERT_TRUE(importer.waitForTick());
+    QString order;
+    for (const QByteArray& line : importer.log().mid(before).split('\n')) {
+        if (line.contains("extracting from LDAP server"))
+            order += QString(line).section(':', -1).left(1);
+    }
+    EXPECT_EQ(order, "213");
 }
 
 TEST(Ztldap, StartsWithoutTheDatabaseAndOutlivesItsLoss)

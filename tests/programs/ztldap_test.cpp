@@ -45,7 +45,7 @@ TEST(Ztldap, AnswersItsCommandLineWithoutALog)
     }
 }
 
-TEST(Ztldap, ListsTheServersWithoutTheirPasswords)
+TEST(Ztldap, ListsTheServersWithoutTheirPasswordsWhileTheServiceRuns)
 {
     if (!inOwnFolders(Network::Own))
         return;
@@ -55,6 +55,9 @@ TEST(Ztldap, ListsTheServersWithoutTheirPasswords)
     server.host = "directory.example";
     server.password = "top-secret";
     system.enter(server);
+    const ImporterProcess service({"-i", "3600"});
+    ASSERT_TRUE(waitFor([&] { return !system.reports().empty(); }, 60000));
+    system.database.run("INSERT INTO admin.ldap_extract_tmp (server_id, type) VALUES (99, 5)");
 
     // The database is named only in the .env file.
     QDir().mkpath("/usr/local/etc/zephtor");
@@ -70,6 +73,11 @@ TEST(Ztldap, ListsTheServersWithoutTheirPasswords)
     const QByteArray output = list.process.readAll();
     EXPECT_TRUE(output.contains("id: 1 host: \"directory.example\" port: 389 "));
     EXPECT_FALSE(output.contains("top-secret"));
+    EXPECT_EQ(system.database.read("SELECT count(*) FROM admin.ldap_extract_tmp"), "1");
+    ImporterProcess one({"-o", "1"});
+    ASSERT_TRUE(one.process.waitForFinished(60000));
+    EXPECT_EQ(one.process.exitCode(), 10);
+    EXPECT_TRUE(one.process.readAll().contains("stop the service first"));
 }
 
 TEST(Ztldap, ExtractsWhatIsDueOrAskedFor)
