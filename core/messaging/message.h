@@ -71,6 +71,11 @@ public:
     // Set by the controller; runs first of all when this object is destroyed.
     void setUnregister(std::function<void()> unregister) { m_unregister = std::move(unregister); }
 
+    // A direct receiver that couldn't keep a stream's message says so before it returns: the
+    // message isn't acknowledged, and comes again when its consumer's time to acknowledge is over.
+    void refuse() { m_isRefused = true; }
+    bool takeRefusal() { return std::exchange(m_isRefused, false); }
+
 signals:
     // Emitted on a thread of the library; receivers elsewhere get a queued copy.
     void messageReceived(const msg::Message& msg);
@@ -78,6 +83,7 @@ signals:
 private:
     const Subject m_subject;
     std::function<void()> m_unregister;
+    bool m_isRefused = false; // only on the delivering thread
 };
 
 std::unique_ptr<Subscription> makeSubscription(Subject subject);

@@ -182,16 +182,25 @@ struct Subscriptions::Registration : std::enable_shared_from_this<Registration> 
     }
 
     void receive(natsMsg* library);
-    // False when there is nobody left to take it.
-    bool deliver(const Message& message, std::function<void()> again);
+    enum class Fate { Taken, NobodyThere, Refused };
+    Fate deliver(const Message& message, std::function<void()> again);
 };
 
 void Subscriptions::Registration::receive(natsMsg* library)
 {
     if (!subject.stream.isEmpty()) {
         // The library acknowledges and frees it when we return, also if nobody has seen it.
-        if (!deliver(Message::fromStreamDelivery(library), nullptr))
+        switch (deliver(Message::fromStreamDelivery(library), nullptr)) {
+        case Fate::Taken:
+            break;
+        case Fate::NobodyThere:
             natsMsg_Nak(library, nullptr);
+            break;
+        case Fate::Refused:
+            if (const auto owner = shared.lock())
+                natsMsg_NakWithDelay(library, owner->ackWait.count(), nullptr);
+            break;
+        }
         return;
     }
     const Message message = Message::fromNatsMsg(library);
@@ -206,28 +215,31 @@ void Subscriptions::Registration::receive(natsMsg* library)
     deliver(message, [self = shared_from_this(), message] { self->deliver(message, nullptr); });
 }
 
-bool Subscriptions::Registration::deliver(const Message& message, std::function<void()> again)
+Subscriptions::Registration::Fate Subscriptions::Registration::deliver(const Message& message,
+                                                                       std::function<void()> again)
 {
     static LogThrottle refusals;
     const auto owner = shared.lock();
     if (!owner)
-        return false;
+        return Fate::NobodyThere;
     const std::shared_lock running(owner->deliveries);
     if (owner->hasEnded)
-        return false;
+        return Fate::NobodyThere;
     owner->received();
     const SessionPtr current = owner->current();
     try {
         const std::optional<Message> prepared = owner->prepare(message, std::move(again));
         if (!prepared)
-            return true;
+            return Fate::Taken;
         const std::lock_guard lock(delivery);
         if (!target) {
             logMessage(kLogFatal, "[NATS] No subscription for message with subject <%1>",
                        message.subject);
-            return false;
+            return Fate::NobodyThere;
         }
         emit target->messageReceived(*prepared);
+        if (target->takeRefusal())
+            return Fate::Refused;
     } catch (const CertificateRevoked& revoked) {
         answerWithHeader(current, message.replySubject(), "Error-Status", "1");
         refusals.log(kLogInfo, "certificate with serial <%1> was revoked", revoked.serial);
@@ -235,7 +247,7 @@ bool Subscriptions::Registration::deliver(const Message& message, std::function<
         refusals.log(kLogFatal, "[NATS] MessagingController::onMessage <%1>", error.what());
         sendNoResponderReply(current, message.replySubject());
     }
-    return true;
+    return Fate::Taken;
 }
 
 Subscriptions::Subscriptions(std::chrono::milliseconds ackWait, Prepare prepare, Received received,

@@ -16,12 +16,24 @@ namespace {
 constexpr QFile::Permissions kPrivate = QFile::ReadOwner | QFile::WriteOwner;
 constexpr QFile::Permissions kPublic = kPrivate | QFile::ReadGroup | QFile::ReadOther;
 
+QSslKey readKey(const QString& path)
+{
+    return toQSslKey(privateKeyFromPem(readFileContents(path)).get());
+}
+
+QString waitingPathOf(const QString& path)
+{
+    return path + QLatin1String(".new");
+}
+
 // The next content of a file, on the disk beside it until it is put in place.
 class Replacement {
 public:
     Replacement(const QString& path, const QByteArray& content, QFile::Permissions permissions)
-        : m_path(path), m_file(path + ".new")
+        : m_path(path), m_file(waitingPathOf(path))
     {
+        if (readFileContents(m_file.fileName()) == content)
+            return;      // waits already
         m_file.remove(); // left by a crash
         const bool isWritten = m_file.open(QIODevice::WriteOnly | QIODevice::NewOnly, kPrivate) &&
                                m_file.setPermissions(permissions) &&
@@ -31,7 +43,13 @@ public:
         else if (fsync(m_file.handle()) != 0)
             m_error = qt_error_string();
     }
-    ~Replacement() { m_file.remove(); }
+    ~Replacement()
+    {
+        if (!m_isKept)
+            m_file.remove();
+    }
+
+    void keepWaiting() { m_isKept = true; }
 
     bool putInPlace()
     {
@@ -47,6 +65,7 @@ public:
 private:
     const QString m_path;
     QFile m_file;
+    bool m_isKept = false;
     QString m_error;
 };
 
@@ -67,7 +86,34 @@ CertificateFiles::CertificateFiles(const QString& folder, const QString& keyFile
 
 QSslKey CertificateFiles::key() const
 {
-    return toQSslKey(privateKeyFromPem(readFileContents(keyPath)).get());
+    const QSslKey key = readKey(keyPath);
+    const QSslCertificate installed = certificate();
+    const auto fits = [&](const QSslKey& one) {
+        return CertAndPKey(installed, {}, one).keyMatchesCertificate();
+    };
+    if (installed.isNull() || fits(key))
+        return key;
+    const QSslKey waiting = readKey(waitingPathOf(keyPath));
+    if (!fits(waiting))
+        return key;
+    logMessage(kLogWarn, "The private key of the certificate on disk had not been put in place.");
+    (void)writeKey(readFileContents(waitingPathOf(keyPath))); // else the next call tries again
+    return waiting;
+}
+
+QSslKey CertificateFiles::nextKey() const
+{
+    const QSslKey waiting = readKey(waitingPathOf(keyPath));
+    if (CertAndPKey(QSslCertificate(), {}, waiting).isKeyOnExpectedCurve())
+        return waiting;
+    const QSslKey key = generateEcKey();
+    Replacement file(keyPath, key.toPem(), kPrivate);
+    if (!file.isReady()) {
+        keyFailed(file);
+        return {};
+    }
+    file.keepWaiting();
+    return key;
 }
 
 QSslCertificate CertificateFiles::certificate() const
@@ -112,7 +158,8 @@ bool CertificateFiles::writePair(const QByteArray& keyPem, const QByteArray& cer
         return false;
     if (key.putInPlace())
         return true;
-    (void)writeCertificate(oldCertificate);
+    if (!writeCertificate(oldCertificate))
+        key.keepWaiting();
     return keyFailed(key);
 }
 

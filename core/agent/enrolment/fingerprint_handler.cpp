@@ -4,7 +4,9 @@
 #include "runtime/settings.h"
 
 #include <QCoreApplication>
+#include <QDateTime>
 #include <QFile>
+#include <QFileInfo>
 
 namespace ZT {
 
@@ -32,9 +34,21 @@ void FingerprintHandler::checkClearFingerprintMarker()
     QFile marker(QCoreApplication::applicationDirPath() + QLatin1String("/ztcld.clearfingerprint"));
     if (!marker.exists())
         return;
-    logMessage(kLogInfo, "file ztcld.clearfingerprint exists, will recompute fingerprint");
-    marker.remove();
-    clearFingerprint();
+    // Both are written together, before the file goes: an end in between clears nothing twice.
+    const auto settings = createSettings(m_scope, m_organisation, m_application);
+    const QString dateKey = m_key + QLatin1String("_cleared_for");
+    const QString date = QFileInfo(marker).lastModified().toUTC().toString(Qt::ISODateWithMs);
+    if (settings->value(dateKey).toString() != date) {
+        logMessage(kLogInfo, "file ztcld.clearfingerprint exists, will recompute fingerprint");
+        settings->setValue(dateKey, date);
+        settings->setValue(m_key, QString());
+        settings->sync();
+        m_fingerprint.clear();
+    }
+    if (marker.remove())
+        settings->remove(dateKey);
+    else
+        logMessage(kLogWarn, "Failed to delete %1: %2", marker.fileName(), marker.errorString());
 }
 
 } // namespace ZT

@@ -17,7 +17,8 @@ public:
     void clearFingerprint() { setFingerprint({}); }
 
     // Whoever makes an image of a machine leaves a file beside the program, so that each copy gets
-    // a fingerprint of its own. It works once.
+    // a fingerprint of its own. It works once for each date that it bears, even where it can't be
+    // deleted.
     void checkClearFingerprintMarker();
 
 private:

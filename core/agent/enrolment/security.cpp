@@ -348,7 +348,9 @@ bool Security::install(const CertAndPKey& pair)
 bool Security::renewOrRetryLater(const CertAndPKey& pair, bool needsNewKey)
 {
     const int installations = m_installations;
-    renewCertificate(pair, needsNewKey ? generateEcKey() : QSslKey());
+    const QSslKey newKey = needsNewKey ? m_files.nextKey() : QSslKey();
+    if (!needsNewKey || !newKey.isNull())
+        renewCertificate(pair, newKey);
     if (m_installations != installations)
         return true;
     scheduleRetry();

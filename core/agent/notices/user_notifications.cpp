@@ -41,15 +41,25 @@ void UserNotificationManager::subscribe()
     m_subscription = msg::makeSubscription(
         {nats_streams::kUserNotificationsStream, msg::clientConsumerName(m_clientId), {}});
     connect(m_subscription.get(), &msg::Subscription::messageReceived,
-            [this, clientId = m_clientId](const msg::Message& message) {
-                if (saveIfOurs(message.data, clientId))
+            [this, subscription = m_subscription.get(),
+             clientId = m_clientId](const msg::Message& message) {
+                switch (saveIfOurs(message.data, clientId)) {
+                case Fate::Saved:
                     QMetaObject::invokeMethod(this, &UserNotificationManager::messageReceived,
                                               Qt::QueuedConnection);
+                    break;
+                case Fate::NotSaved:
+                    subscription->refuse();
+                    break;
+                case Fate::NotOurs:
+                    break;
+                }
             });
     m_controller.subscribeTo(m_subscription.get());
 }
 
-bool UserNotificationManager::saveIfOurs(const QByteArray& payload, quint64 clientId)
+UserNotificationManager::Fate UserNotificationManager::saveIfOurs(const QByteArray& payload,
+                                                                  quint64 clientId)
 {
     QJsonObject notification = jsonObjectFromBytes(payload);
     const QString uuid = notification.value("uuid").toString();
@@ -59,7 +69,7 @@ bool UserNotificationManager::saveIfOurs(const QByteArray& payload, quint64 clie
         logMessage(kLogFatal,
                    "[UserNotificationManager] Ignoring invalid message: Field 'expires_at' is %1",
                    expiry.isUndefined() ? "missing" : "invalid");
-        return false;
+        return Fate::NotOurs;
     }
     // Every device gets every notification.
     const QJsonArray recipients = notification.take("device_ids").toArray();
@@ -68,7 +78,7 @@ bool UserNotificationManager::saveIfOurs(const QByteArray& payload, quint64 clie
         logMessage(
             kLogDebug,
             "[UserNotificationManager] Client is not in the list of recipients, ignoring message");
-        return false;
+        return Fate::NotOurs;
     }
 
     const std::lock_guard lock(m_storeMutex);
@@ -76,16 +86,16 @@ bool UserNotificationManager::saveIfOurs(const QByteArray& payload, quint64 clie
     if (!uuid.isEmpty() && store.contains(uuid)) {
         logMessage(kLogDebug,
                    "[UserNotificationManager] Store already contains message with UUID=%1", uuid);
-        return false;
+        return Fate::NotOurs;
     }
     const qint32 id = store.insert(notification, uuid, expiresAt);
     if (!store.close())
-        return false;
+        return Fate::NotSaved;
     logMessage(
         kLogInfo,
         "[UserNotificationManager] Message saved to the store, expiration date=%1, UUID=%2, ID=%3",
         expiry.toString(), uuid, id);
-    return true;
+    return Fate::Saved;
 }
 
 QList<Message> UserNotificationManager::notificationsFor(const QString& user) const

@@ -2,8 +2,8 @@
 // they expire. The stream holds what comes while the device is away.
 //
 // A notification is saved on the thread that delivers it, before the stream is told that it has
-// arrived. `setClientId` belongs to the manager's thread, as `messageReceived` does; the rest may
-// be called from any.
+// arrived; what can't be saved comes again. `setClientId` belongs to the manager's thread, as
+// `messageReceived` does; the rest may be called from any.
 #pragma once
 
 #include <QJsonObject>
@@ -45,7 +45,8 @@ signals:
 
 private:
     void subscribe();
-    bool saveIfOurs(const QByteArray& payload, quint64 clientId);
+    enum class Fate { Saved, NotOurs, NotSaved };
+    Fate saveIfOurs(const QByteArray& payload, quint64 clientId);
 
     msg::MessagingControllerBase& m_controller;
     const QString m_storePath;

@@ -247,10 +247,13 @@ TEST_F(Lifecycle, KeepsAValidCertificateThatCannotBeRenewed)
             << "row " << &row - cases;
     }
     companion.change(kRenew, {});
-    for (const char* blocked : {"/device.key.new", "/device.crt.new"}) {
+    // No certificate is asked for a key that could get lost.
+    for (const auto& [blocked, requests] :
+         {std::pair{"/device.key.new", ""}, {"/device.crt.new", "renew "}}) {
         const auto device = deviceWith("--key=P-384");
         QDir().mkpath(ca.path(device->name) + blocked);
-        EXPECT_EQ(check(*device), "renew -> same key, same certificate installed retry") << blocked;
+        EXPECT_EQ(check(*device),
+                  requests + std::string("-> same key, same certificate installed retry"));
     }
 }
 
@@ -278,6 +281,32 @@ TEST_F(Lifecycle, RecoversFromARenewalThatWentHalfWay)
     companion.change(kEnrol, {{"hold", true}});
     EXPECT_EQ(check(*deviceWith("--key=P-384")),
               "renew404 fetch400 enrol -> new key, no certificate (old one serves) retry");
+}
+
+// The files as an end between any two steps of a renewal with a new key leaves them.
+TEST_F(Lifecycle, AKilledRenewalLeavesAPairThatFits)
+{
+    const auto device = deviceWith("--days=150 --key=P-384");
+    const QByteArray oldKey = readFileContents(device->keyPath());
+    const QByteArray oldCertificate = readFileContents(device->certificatePath());
+    const QString waiting = device->keyPath() + ".new";
+
+    companion.change(kRenew, {{"status", 503}});
+    companion.change(kFetch, {{"status", 503}});
+    check(*device);
+    const QByteArray newKey = readFileContents(waiting);
+    EXPECT_FALSE(newKey.isEmpty()) << "it must not be lost with an answer that doesn't arrive";
+    companion.change(kRenew, {});
+    EXPECT_EQ(check(*device), "renew -> new key, new certificate installed");
+    const QByteArray newCertificate = readFileContents(device->certificatePath());
+    EXPECT_EQ(readFileContents(device->keyPath()), newKey);
+    EXPECT_FALSE(QFile::exists(waiting));
+
+    put(device->keyPath(), oldKey);
+    put(waiting, newKey);
+    EXPECT_EQ(check(*device), "-> new key, same certificate installed");
+    EXPECT_EQ(readFileContents(device->keyPath()), newKey);
+    EXPECT_EQ(readFileContents(device->certificatePath()), newCertificate);
 }
 
 TEST_F(Lifecycle, InstallsNothingThatItCannotTrust)

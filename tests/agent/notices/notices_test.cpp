@@ -115,16 +115,27 @@ TEST_F(Notifications, ReachTheDevicesThatTheyName)
         << titlesFor(eight).toStdString();
 }
 
-TEST_F(Notifications, OneThatCantBeSavedIsNotAnnounced)
+TEST_F(Notifications, OneThatCantBeSavedIsNotAnnouncedAndComesAgain)
 {
-    UserNotificationManager manager(*controller, path("missing/store"), 7);
-    QObject::connect(&manager, &UserNotificationManager::messageReceived, [] { ADD_FAILURE(); });
-    send("lost", {7});
+    qputenv("ZTCLD_NATS_CONSUMER_ACK_WAIT_MS", "500");
+    const auto impatient = bus.connect();
+    qunsetenv("ZTCLD_NATS_CONSUMER_ACK_WAIT_MS");
+    UserNotificationManager manager(*impatient, path("missing/store"), 7);
+    int signalled = 0;
+    QObject::connect(&manager, &UserNotificationManager::messageReceived, [&] { ++signalled; });
+    send("kept back", {7});
     send("for another", {8});
-    ASSERT_TRUE(waitFor([&] { return log.count("not in the list of recipients"); }));
+    ASSERT_TRUE(waitFor([&] {
+        return log.count("not in the list of recipients") &&
+               log.count("Cannot open file for writing") > 1;
+    }));
     QCoreApplication::processEvents();
-    EXPECT_EQ(log.count("Cannot open file for writing"), 1);
+    EXPECT_EQ(signalled, 0);
     EXPECT_EQ(log.count("Message saved"), 0);
+
+    QDir(folder.path()).mkdir("missing");
+    EXPECT_TRUE(waitFor([&] { return signalled == 1; }));
+    EXPECT_EQ(titlesFor(manager), "kept back");
 }
 
 TEST_F(Notifications, AreShownToEachUserUntilAcknowledgedOrExpired)
