@@ -114,6 +114,9 @@ InstallResult PackageInstaller::install(const QString& packagePath, const QStrin
     const auto startService = [&] { return serviceUnit.isEmpty() || service.start(); };
     if (!serviceUnit.isEmpty() && !service.stop()) {
         logMessage(kLogFatal, "Failed to stop service: %1", serviceUnit);
+        // It may still be stopping, and nobody else would start it again.
+        if (!startService())
+            logMessage(kLogFatal, "Failed to restart service after installation: %1", serviceUnit);
         return {InstallStatus::Rejected};
     }
     if (!isPrepared(prepare, beforeInstall)) {

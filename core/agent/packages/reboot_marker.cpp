@@ -1,6 +1,7 @@
 #include "agent/packages/reboot_marker.h"
 
 #include "rest/json.h"
+#include "runtime/clock.h"
 #include "runtime/host/machine.h"
 #include "runtime/log.h"
 
@@ -37,12 +38,18 @@ RebootMarker readRebootMarker(const QString& path)
         logMessage(kLogFatal, "Reboot-required marker has no usable timestamp; treating as absent");
         return {};
     }
-    return {stored["installed_version"].toString(),
-            stored["installed_revision"].toString(),
-            stored["reason"].toString(),
-            writtenAt,
-            stored["status_reported"].toBool(),
-            true};
+    RebootMarker marker{stored["installed_version"].toString(),
+                        stored["installed_revision"].toString(),
+                        stored["reason"].toString(),
+                        writtenAt,
+                        stored["status_reported"].toBool(),
+                        true};
+    // No reboot would ever come after a time that a clock has written which was ahead.
+    if (const qint64 now = currentTime(); writtenAt > now) {
+        marker.writtenAt = now;
+        (void)writeRebootMarker(path, marker); // else the next reading tries again
+    }
+    return marker;
 }
 
 bool writeRebootMarker(const QString& path, const RebootMarker& marker)

@@ -19,7 +19,8 @@ inline QString rebootMarkerFileName()
     return QStringLiteral("reboot_required.json");
 }
 
-// One that is damaged counts as absent, and stays.
+// One that is damaged counts as absent, and stays. One from the future is rewritten as of now, so
+// that the next reboot counts.
 RebootMarker readRebootMarker(const QString& path);
 [[nodiscard]] bool writeRebootMarker(const QString& path, const RebootMarker& marker);
 [[nodiscard]] bool removeRebootMarker(const QString& path); // true when there is none

@@ -14,6 +14,12 @@ namespace {
 
 constexpr qint64 kLifeSeconds = 300;
 
+// A clock that was ahead may have dated the file; it can't hold until time has caught up.
+bool isOver(qint64 age)
+{
+    return age > kLifeSeconds || age < -kLifeSeconds;
+}
+
 // False when it holds, or when another process is just replacing it. Without the kernel's lock on
 // the old file, two could find it stale, and the slower one would remove its successor.
 bool removeIfStale(const QString& path)
@@ -56,10 +62,10 @@ bool isUpgradeLockStale(const QString& path)
     // Not every file system keeps the time of birth.
     const QDateTime birth = file.birthTime().isValid() ? file.birthTime() : file.lastModified();
     const qint64 age = currentTime() - birth.toSecsSinceEpoch();
-    if (age > kLifeSeconds)
+    if (isOver(age))
         logMessage(kLogInfo, "Upgrade lock is stale (age: %1 minutes, timeout: %2 minutes)",
                    age / 60, kLifeSeconds / 60);
-    return age > kLifeSeconds;
+    return isOver(age);
 }
 
 void releaseUpgradeLock(const QString& path)

@@ -1,5 +1,6 @@
 // A file that keeps two upgrades of the agent from running at once. It holds for five minutes from
-// its birth, so that an upgrade which died doesn't keep all later ones out.
+// its birth, so that an upgrade which died doesn't keep all later ones out; one that is born more
+// than five minutes in the future doesn't hold.
 #pragma once
 
 #include <QString>

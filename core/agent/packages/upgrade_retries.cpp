@@ -5,6 +5,12 @@
 
 #include <QRegularExpression>
 
+namespace {
+
+constexpr qint64 kClockToleranceSeconds = 300;
+
+}
+
 void recordUpgradeResult(UpgradeRetryState& state, const QString& version, bool succeeded)
 {
     state = succeeded ? UpgradeRetryState()
@@ -38,9 +44,12 @@ bool shouldAttemptUpgrade(UpgradeRetryState& state, const QString& version, int 
     qint64 delay = qMin(baseDelaySeconds, maxDelaySeconds);
     for (unsigned i = 0; i < escalation && delay > 0 && delay < maxDelaySeconds; ++i)
         delay += qMin(delay, maxDelaySeconds - delay);
-    // Without free attempts, the first one has nothing to wait from.
-    const qint64 elapsed =
+    // Without free attempts, the first one has nothing to wait from; nor has one after an attempt
+    // that a clock has dated which was ahead.
+    qint64 elapsed =
         state.lastAttempt.isValid() ? state.lastAttempt.secsTo(currentUtcDateTime()) : delay;
+    if (elapsed < -kClockToleranceSeconds)
+        elapsed = delay;
     if (elapsed < delay)
         logMessage(kLogInfo,
                    "Upgrade backoff in effect for version %1 (attempt %2, escalation %3): %4s "

@@ -197,18 +197,27 @@ TEST(PackageInstaller, BringsTheServiceBackWhateverGoesWrong)
         const char* postinst = "";
         std::function<void()> hook = {};
         const char* failingVerb = "";
+        const char* failure = "exit 1";
     } cases[] = {
         {"first lock", Deferred, 2, "stop start", "", [&] { holder = holdLock("lock-frontend"); }},
         {"second lock", Deferred, 2, "stop start", "", [&] { holder = holdLock("lock"); }},
         {"throwing hook", Rejected, -1, "stop start", "", [] { throw std::runtime_error("no"); }},
         {"failing script", Failed, 1, "stop dpkg start", "exit 1"},
         {"no stop", Rejected, -1, "stop stop stop", "", {}, "stop"},
+        {"slow stop",
+         Rejected,
+         -1,
+         "stop stop stop start",
+         "",
+         {},
+         "stop",
+         "echo deactivating >agent; exit 1"},
         {"no start", Failed, 0, "stop dpkg start start start", "", {}, "start"},
         {"sleeping script", TimedOut, SIGTERM, "stop dpkg start", "sleep 600"},
     };
     for (const auto& one : cases) {
         SCOPED_TRACE(one.what);
-        device.reset(one.failingVerb, "exit 1");
+        device.reset(one.failingVerb, one.failure);
         if (one.status == TimedOut)
             device.control.installMs = 10000;
         const QString package = device.package(QString::number(&one - cases), one.postinst);

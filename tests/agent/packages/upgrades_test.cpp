@@ -56,6 +56,13 @@ TEST(UpgradeLock, OneOfTwentyGetsIt)
         EXPECT_EQ(winnersOf(lock), 1);
     setCurrentTimeOverride(0);
 
+    const qint64 born = QFileInfo(locks.first()).lastModified().toSecsSinceEpoch();
+    for (const auto& [behindItsBirth, isStale] : {std::pair{290, false}, {310, true}}) {
+        setCurrentTimeOverride(born - behindItsBirth);
+        EXPECT_EQ(isUpgradeLockStale(locks.first()), isStale) << behindItsBirth;
+    }
+    setCurrentTimeOverride(0);
+
     releaseUpgradeLock(locks.first());
     EXPECT_TRUE(acquireUpgradeLock(locks.first()));
     EXPECT_FALSE(acquireUpgradeLock(folder.filePath("missing/lock")));
@@ -81,6 +88,10 @@ TEST(UpgradeRetries, WaitLongerEachTimeAndThenGiveUp)
         recordUpgradeResult(state, "2", false);
     }
     EXPECT_FALSE(mayTryAfter(1'000'000));
+    state.attempts = 4;
+    EXPECT_FALSE(mayTryAfter(-1'000'299)) << "a clock is never quite right";
+    EXPECT_TRUE(mayTryAfter(-2)) << "it was ahead at the last attempt";
+    EXPECT_FALSE(mayTryAfter(301));
     EXPECT_TRUE(mayTryAfter(0, "3"));
     EXPECT_EQ(state.attempts, 0);
 
@@ -100,6 +111,7 @@ TEST(RebootMarker, IsReadBackOrCountsAsAbsent)
 {
     const QTemporaryDir folder;
     const QString path = folder.filePath(rebootMarkerFileName());
+    setCurrentTimeOverride(4'000'000'000);
     const RebootMarker marker{"17.0.0", "5", "kernel", 4'000'000'000, true, true};
     ASSERT_TRUE(writeRebootMarker(path, marker));
     EXPECT_EQ(readFileContents(path),
@@ -107,6 +119,12 @@ TEST(RebootMarker, IsReadBackOrCountsAsAbsent)
               R"("reboot_required":true,"status_reported":true,"written_at":4000000000})");
     EXPECT_EQ(readRebootMarker(path), marker);
     EXPECT_FALSE(writeRebootMarker(folder.filePath("missing/marker"), marker));
+
+    setCurrentTimeOverride(2'000'000'000); // the clock was ahead
+    EXPECT_EQ(readRebootMarker(path).writtenAt, 2'000'000'000);
+    setCurrentTimeOverride(2'000'000'100);
+    EXPECT_EQ(readRebootMarker(path).writtenAt, 2'000'000'000);
+    setCurrentTimeOverride(0);
 
     const std::pair<const char*, int> unusable[] = {
         {"", 1},
@@ -147,4 +165,16 @@ TEST(Fingerprint, StaysUntilAMarkerClearsItOnce)
     handler().setFingerprint("second");
     handler().checkClearFingerprintMarker();
     EXPECT_EQ(handler().fingerprint(), "second");
+
+    // A folder in its place can't be deleted while something lies in it.
+    const QString marker = QCoreApplication::applicationDirPath() + "/ztcld.clearfingerprint";
+    machine.write(marker + "/file", "");
+    for (const char* const expected : {"", "third"}) {
+        handler().checkClearFingerprintMarker();
+        EXPECT_EQ(handler().fingerprint(), expected);
+        handler().setFingerprint("third");
+    }
+    machine.shell("touch -d 2030-01-01 " + marker);
+    handler().checkClearFingerprintMarker();
+    EXPECT_EQ(handler().fingerprint(), "") << "somebody has left it anew";
 }
