@@ -245,15 +245,20 @@ TEST_F(Reports, WhatComesBackFromAFailedCycleIsOlder)
         report(status(20, 4));
         reportAll({status(30, 4)}, 102);
         report(status(20, 4), 103);
+        cache.updateUserStatus(101, 6, {});
         cache.updateUserStatus(102, 6, QHostAddress("10.0.0.3"));
+        cache.updateUserStatus(102, 7, {});
     }
     database.run("INSERT INTO admin.user_status (user_id, fileset_revision_id) VALUES (101, 30)");
     EXPECT_EQ(stored(), "10=2 20=4") << "it is still a full report";
     EXPECT_EQ(stored("last_status", 102), "30=4");
     EXPECT_EQ(stored("last_status", 103), "10=2 20=4");
-    EXPECT_EQ(database.read("SELECT string_agg(model_version || '/' || ip_address % 256, ' ' "
-                            "ORDER BY id) FROM admin.user"),
-              "5/1 6/3 0/0");
+    const char* const checkIns = "SELECT string_agg(model_version || '/' || ip_address % 256, ' ' "
+                                 "ORDER BY id) FROM admin.user";
+    EXPECT_EQ(database.read(checkIns), "6/1 7/3 0/0");
+    cache.updateUserStatus(101, 8, {});
+    sync();
+    EXPECT_EQ(database.read(checkIns), "8/1 7/3 0/0") << "the address that is known stays";
 }
 
 TEST_F(Reports, WhatCannotBeStoredHoldsUpNothingElse)

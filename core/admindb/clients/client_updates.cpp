@@ -43,7 +43,8 @@ void dbUserUpdateStatusForPrimaryKey(const ZT::DatabaseConnectionPtr& connection
         [&] {
             ZT::DatabaseQuery query(
                 connection,
-                QLatin1String("UPDATE admin.user SET last_connected = ?, ip_address = ?, "
+                QLatin1String("UPDATE admin.user SET last_connected = ?, "
+                              "ip_address = COALESCE(NULLIF(?::bigint, 0), ip_address), "
                               "platform = ?, free_root_space = ?, new_user_flag = ?, "
                               "unique_machine_id = ?") +
                     QLatin1String(hasItem ? ", ucg_id = ? WHERE id = ?" : " WHERE id = ?"));
@@ -75,8 +76,8 @@ void dbUsersUpdateLogons(const ZT::DatabaseConnectionPtr& connection,
     }
     ZT::DatabaseQuery query(
         connection,
-        "UPDATE admin.user u SET last_connected = ?, ip_address = v.address, platform = "
-        "v.platform, "
+        "UPDATE admin.user u SET last_connected = ?, "
+        "ip_address = COALESCE(NULLIF(v.address, 0), u.ip_address), platform = v.platform, "
         "free_root_space = v.free_space, unique_machine_id = NULLIF(v.machine_id, '') "
         "FROM unnest(?::bigint[], ?::bigint[], ?::bigint[], ?::bigint[], ?::text[], ?::text[]) "
         "AS v(id, ucg_id, address, free_space, platform, machine_id) "
@@ -102,8 +103,8 @@ void dbUsersTableUpdateClientModelNumber(const ZT::DatabaseConnectionPtr& connec
     }
     ZT::DatabaseQuery query(
         connection,
-        "UPDATE admin.user u SET last_connected = ?, ip_address = v.address, "
-        "model_version = v.version "
+        "UPDATE admin.user u SET last_connected = ?, "
+        "ip_address = COALESCE(NULLIF(v.address, 0), u.ip_address), model_version = v.version "
         "FROM unnest(?::bigint[], ?::bigint[], ?::bigint[]) AS v(ucg_id, version, address) "
         "WHERE u.ucg_id = v.ucg_id");
     query.bindValues(QDateTime::currentSecsSinceEpoch(), ZT::idArray(ids), ZT::idArray(versions),

@@ -170,11 +170,14 @@ bool ServerDBCache::takeRoomForName(const QString& machineId)
 
 void ServerDBCache::updateUserStatus(ucgid_t id, qint32 modelNumber, const QHostAddress& address)
 {
-    const ClientCheckIn checkIn{id, quint32(modelNumber), address.toIPv4Address()};
     const bool isKnown = isKnownClient(id); // an imaging client may name any id
     const std::lock_guard lock(m_cacheLock);
-    if (isKnown || m_collected.userStatusMap.contains(id) || takeRoom(kUnknownIds, kEntryBytes))
-        m_collected.userStatusMap.insert_or_assign(id, checkIn);
+    auto& waiting = m_collected.userStatusMap;
+    if (isKnown || waiting.contains(id) || takeRoom(kUnknownIds, kEntryBytes)) {
+        ClientCheckIn& checkIn = waiting[id];
+        const quint32 known = address.toIPv4Address();
+        checkIn = {id, quint32(modelNumber), known ? known : checkIn.address};
+    }
 }
 
 bool ServerDBCache::updateFilesetStatus(ucgid_t id, gpb_client::FilesetStatus status)

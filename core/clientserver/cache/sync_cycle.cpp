@@ -89,7 +89,11 @@ void ServerDBCache::Collected::addOlder(Collected&& older)
     needsInventoryClientClearSet.merge(older.needsInventoryClientClearSet);
     priorNamesToClear.merge(older.priorNamesToClear);
     firstMachineIds.merge(older.firstMachineIds);
-    userStatusMap.merge(older.userStatusMap);
+    for (const auto& [id, checkIn] : older.userStatusMap) {
+        ClientCheckIn& newer = userStatusMap.try_emplace(id, checkIn).first->second;
+        if (newer.address == 0) // not known
+            newer.address = checkIn.address;
+    }
     for (const auto& [machineId, count] : older.newcomerNames)
         newcomerNames[machineId] += count;
     for (const auto& [client, bytes] : older.reportBytes) {

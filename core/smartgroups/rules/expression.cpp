@@ -194,9 +194,9 @@ Predicate compile(const Rule* rule, const EvaluationContext& context)
 
 void PerUserExpressionData::setAddress(const QHostAddress& ipAddress)
 {
-    address = ipAddress.toString();
-    const bool hasSubnet = ipAddress.protocol() == QAbstractSocket::IPv4Protocol;
-    subnet = hasSubnet ? QString::number(ipAddress.toIPv4Address() >> 8 & 0xff) : QString();
+    const quint32 number = ipAddress.toIPv4Address(); // 0 is none
+    address = number ? ipAddress.toString() : QString();
+    subnet = number ? QString::number(number >> 8 & 0xff) : QString();
 }
 
 DirectoryGroup DirectoryGroup::namedBy(const ExpressionRule& rule)

@@ -104,7 +104,7 @@ TEST_F(ClientRows, TakeWhatALogonReports)
     EXPECT_EQ(row(4), "104 167772161 L 9223372036854775807 0 t t");
     dbUserUpdateStatusForPrimaryKey(connection, 1, false, 999, QHostAddress("::1"), 'W', 5, 0,
                                     "M1");
-    EXPECT_EQ(row(1), "101 0 W 5 0 f t");
+    EXPECT_EQ(row(1), "101 3232235777 W 5 0 f t") << "an unknown address replaces none";
     dbUserUpdateStatusForPrimaryKey(connection, 2, true, 999, QHostAddress(), 0, 5, 0, "M9");
     EXPECT_EQ(row(2), "102 0 W 0 0 f f") << "a report without a platform counts for nothing";
 
