@@ -14,7 +14,7 @@ QByteArray serializeSmartFilterMatches(const QList<SmartFilterMatch>& matches, b
             stream << match.ucgId;
         else
             stream << quint32(match.ucgId);
-        stream << match.matchTime;
+        stream << qint32(match.matchTime);
     }
     return bytes;
 }
@@ -39,7 +39,9 @@ bool deserializeSmartFilterMatches(const QByteArray& bytes, QList<SmartFilterMat
             stream >> narrow;
             match.ucgId = narrow;
         }
-        stream >> match.matchTime;
+        qint32 time = 0;
+        stream >> time;
+        match.matchTime = time;
         matches.append(match);
     }
     return true;

@@ -93,7 +93,7 @@ void SmartGroupCache::load(const ZT::DatabaseConnectionPtr& connection)
         while (rows.next()) {
             Members& members = stored[rows.valueUInt(0)];
             members.ids.push_back(rows.valueULongLong(1));
-            members.matchTimes.push_back(rows.valueInt(2));
+            members.matchTimes.push_back(rows.valueLongLong(2));
         }
     }
     Groups groups;
@@ -133,7 +133,10 @@ SmartGroupCache::processSmartFilterMatches(const ZT::DatabaseConnectionPtr& conn
     m_written.clear();
 
     const auto groups = m_groups.get();
+    const std::vector<EvaluationResult> superseded = supersededFilters(*groups, results);
     std::vector<const EvaluationResult*> differing;
+    for (const EvaluationResult& result : superseded)
+        differing.push_back(&result);
     for (const auto& [id, result] : results) {
         const auto group = groups->find(result.filterId);
         if (group != groups->end() && group->second.members->ids != result.members)
@@ -157,15 +160,29 @@ SmartGroupCache::processSmartFilterMatches(const ZT::DatabaseConnectionPtr& conn
             logMessage(kLogDebug, "[%1] Number of smart groups from which to purge devices: %2",
                        kProcess, purged);
     }
-    const auto now = qint32(currentTime());
+    const qint64 now = currentTime();
     for (const EvaluationResult* result : differing)
         writeGroup(connection, *result, groups->at(result->filterId), now);
     logMessage(kLogDebug, "Smart Filter: processing evaluation matches end");
     return m_changed;
 }
 
+// A group may have several filters. Only one is evaluated, and the others have no members any more.
+std::vector<EvaluationResult> SmartGroupCache::supersededFilters(const Groups& groups,
+                                                                 const EvaluationResults& results)
+{
+    std::vector<EvaluationResult> superseded;
+    for (const auto& [filterId, group] : groups) {
+        const auto result = results.find(group.smartGroupUcgId);
+        if (!group.members->ids.empty() && result != results.end() &&
+            result->second.filterId != filterId && groups.contains(result->second.filterId))
+            superseded.push_back({filterId, {}});
+    }
+    return superseded;
+}
+
 void SmartGroupCache::writeGroup(const ZT::DatabaseConnectionPtr& connection,
-                                 const EvaluationResult& result, const Group& group, qint32 now)
+                                 const EvaluationResult& result, const Group& group, qint64 now)
 {
     const Members& old = *group.members;
     const std::vector<ucgid_t> joined = without(result.members, old.ids);

@@ -33,7 +33,7 @@ public:
 private:
     struct Members {
         std::vector<ucgid_t> ids;       // ascending
-        std::vector<qint32> matchTimes; // since when each is one
+        std::vector<qint64> matchTimes; // since when each is one
     };
     struct Group {
         ucgid_t smartGroupUcgId = 0;
@@ -42,8 +42,10 @@ private:
     using Groups = std::map<quint32, Group>; // by filter
 
     static Groups publishedGroups(const ZT::DatabaseConnectionPtr& connection, const Groups& known);
+    static std::vector<EvaluationResult> supersededFilters(const Groups& groups,
+                                                           const EvaluationResults& results);
     void writeGroup(const ZT::DatabaseConnectionPtr& connection, const EvaluationResult& result,
-                    const Group& group, qint32 now);
+                    const Group& group, qint64 now);
 
     Snapshot<Groups> m_groups;
     // Of a write that hasn't been committed, as far as we know.

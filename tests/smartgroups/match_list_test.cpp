@@ -16,6 +16,8 @@ TEST(MatchList, BothWidthsAreRead)
     QList<SmartFilterMatch> matches;
     ASSERT_TRUE(deserializeSmartFilterMatches(wide, matches));
     EXPECT_EQ(matches, QList<SmartFilterMatch>({{5, 9, 0x100000002}, {6, -1, 3}}));
+    matches[0].matchTime += 0x100000000; // after 2106
+    EXPECT_EQ(serializeSmartFilterMatches(matches, true), wide);
 
     const QByteArray narrow = QByteArray::fromHex("00000001"
                                                   "00000007"
