@@ -54,6 +54,9 @@ SmartGroupService::SmartGroupService(ZTServerApplication& application)
     AuthUsernamesCache::instance().follow(*application.messagingController(),
                                           nats_subjects::kMdmAuthUsernameChanged);
     ServerDBCache::instance().addStep(*this);
+    connect(&ZT::IOSExpressionDataRetrieval::instance(),
+            &ZT::IOSExpressionDataRetrieval::newDeviceList, this,
+            [this] { m_schedule->askForNormalPass(); });
 }
 
 SmartGroupService::~SmartGroupService() = default;
@@ -69,6 +72,9 @@ bool SmartGroupService::readModel(const ZT::DatabaseConnectionPtr& connection, C
 {
     // At once: no device may be told of a group whose manifest is about to go.
     shared().cache.readSmartFilterCopyUcgIds(connection);
+    // The first model is served after `evaluateAtStart`, and the last cycle's no more.
+    if (ServerDBCache::instance().getModelNumber() != 0 && !isTerminationRequested())
+        m_schedule->evaluateNewModel(connection);
     cycle.onCommit([this] { m_schedule->onModelUpdate(); });
     return true;
 }

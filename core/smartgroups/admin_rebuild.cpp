@@ -118,7 +118,7 @@ void SmartFilterRebuild::forgetWrittenMembership()
 bool SmartFilterRebuild::isPending() const
 {
     const std::lock_guard lock(m_mutex);
-    return m_state == State::Evaluating || m_state == State::Merging;
+    return m_state == State::Merging || (m_pass && (m_pass->isBusy() || m_pass->hasOutcome()));
 }
 
 void SmartFilterRebuild::releasePendingSmartFilterTask()
@@ -140,13 +140,13 @@ bool SmartFilterRebuild::claimStart(std::chrono::seconds startInterval)
 {
     const auto now = m_with.clock();
     std::unique_lock lock(m_mutex);
-    if (m_pass && m_pass->isFinished()) { // the request for the merge may have been lost
+    if (m_state != State::Idle || (m_pass && m_pass->isBusy()))
+        return false;
+    if (m_pass && m_pass->hasOutcome()) { // the request for the merge may have been lost
         lock.unlock();
         m_with.completion();
         return false;
     }
-    if (m_state != State::Idle)
-        return false;
     if (m_lastStart && now - *m_lastStart < startInterval) {
         logMessage(kLogDebug,
                    "[%1] Not rebuilding smart groups as it was done less than %2 seconds ago "
@@ -204,59 +204,65 @@ void SmartFilterRebuild::endStart(std::optional<ZT::SmartFilterMembershipData>& 
     if (!isCommitted)
         m_isWanted = true;
     const auto now = m_with.clock();
+    std::unique_ptr<Pass> replaced; // ends after the lock
     const std::lock_guard lock(m_mutex);
     if (m_state == State::Stopped)
         return;
     m_state = State::Idle;
     if (!isCommitted || !data)
         return;
+    std::erase_if(m_writtenMembership,
+                  [&](const auto& entry) { return !data->groups.contains(entry.first); });
     try {
-        m_pass = std::make_unique<ZT::SmartFilterEvaluationThread>(
-            std::move(*data), m_with.inquirer, m_with.completion);
+        replaced = std::exchange(
+            m_pass, std::make_unique<Pass>(std::move(*data), m_with.inquirer, m_with.completion));
     } catch (...) {
         m_isWanted = true;
         throw;
     }
-    m_state = State::Evaluating;
     m_lastStart = now;
     logMessage(kLogDebug, "Smart Filter: rebuild has begun - its running in a background thread");
 }
 
-std::unique_ptr<ZT::SmartFilterEvaluationThread> SmartFilterRebuild::claimMerge()
+std::optional<SmartFilterRebuild::Pass::Outcome> SmartFilterRebuild::claimMerge()
 {
+    std::unique_ptr<Pass> ended; // after the lock
     const std::lock_guard lock(m_mutex);
-    if (m_state == State::Idle)
+    if (m_state == State::Idle && !m_pass)
         logMessage(kLogFatal,
                    "Attempted to execute smart filter changes, but the thread data has been "
                    "deleted!");
-    if (!m_pass || !m_pass->isFinished())
-        return nullptr;
-    m_state = State::Merging;
-    return std::move(m_pass);
+    if (m_state != State::Idle || !m_pass)
+        return std::nullopt;
+    const bool isFinished = m_pass->isFinished(); // before its last outcome is taken
+    auto outcome = m_pass->takeOutcome();
+    if (isFinished)
+        ended = std::move(m_pass);
+    if (outcome)
+        m_state = State::Merging;
+    return outcome;
 }
 
 SmartFilterChanges
 SmartFilterRebuild::mergeSmartFilterChanges(const ZT::DatabaseConnectionPtr& connection,
                                             const AtEnd& atEnd)
 {
-    const auto pass = claimMerge();
-    if (!pass)
+    const auto outcome = std::make_shared<std::optional<Pass::Outcome>>(claimMerge());
+    if (!*outcome)
         return {};
     if (m_isWrittenOutdated.exchange(false))
         m_writtenMembership.clear();
-    const auto outcome = std::make_shared<std::optional<ZT::SmartFilterEvaluationThread::Outcome>>(
-        pass->takeOutcome());
     atEnd([this, outcome](bool isCommitted) {
-        if (isCommitted && *outcome) {
+        if (isCommitted) {
+            (*outcome)->results.merge(m_writtenMembership); // what is newer stays
             m_writtenMembership = std::move((*outcome)->results);
         } else {
             m_writtenMembership.clear(); // a commit that wasn't answered may have been kept
-            m_isWanted = true;
         }
+        if (!isCommitted || (*outcome)->hasFailed)
+            m_isWanted = true;
         becomeIdle();
     });
-    if (!*outcome)
-        return {};
 
     EvaluationResults& results = (*outcome)->results;
     logMessage(kLogDebug,

@@ -2,7 +2,10 @@
 //
 //     check → (commit) → the pass runs → completion → merge → (commit)
 //
-// Any thread may call, with a transaction of its own open. One rebuild is under way at a time.
+// Groups that need reports of the inventory are merged when these have come, by a completion of
+// their own; a rebuild that only waits for reports makes room for the next one.
+//
+// Any thread may call, with a transaction of its own open.
 #pragma once
 
 #include "smartgroups/changes/detector.h"
@@ -49,18 +52,19 @@ public:
     void markFilterDataChanged() { m_isWanted = true; }
     // Somebody else may have changed the clones, as a revert of the model does.
     void forgetWrittenMembership();
-    // From its start until it has been merged.
+    // From its start until what it has found is merged. Awaited reports don't count.
     bool isPending() const;
     // Breaks off the pass, and starts no other.
     void releasePendingSmartFilterTask();
 
 private:
-    enum class State { Idle, Starting, Evaluating, Merging, Stopped };
+    using Pass = ZT::SmartFilterEvaluationThread;
+    enum class State { Idle, Starting, Merging, Stopped }; // beside the pass
 
     bool claimStart(std::chrono::seconds startInterval);
     bool hasNewData(const ZT::DatabaseConnectionPtr& connection);
     void endStart(std::optional<ZT::SmartFilterMembershipData>& data, bool isCommitted);
-    std::unique_ptr<ZT::SmartFilterEvaluationThread> claimMerge();
+    std::optional<Pass::Outcome> claimMerge();
     void becomeIdle();
 
     const Surroundings m_with;
@@ -70,8 +74,8 @@ private:
     mutable std::mutex m_mutex; // for these three
     State m_state = State::Idle;
     std::optional<std::chrono::steady_clock::time_point> m_lastStart;
-    std::unique_ptr<ZT::SmartFilterEvaluationThread> m_pass;
+    std::unique_ptr<Pass> m_pass;
 
-    EvaluationResults m_writtenMembership; // of whoever merges
+    EvaluationResults m_writtenMembership; // of whoever starts or merges
     std::atomic<bool> m_isWrittenOutdated{false};
 };

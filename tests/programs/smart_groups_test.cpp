@@ -12,8 +12,6 @@
 #include "support/model_update.h"
 #include "support/smart_groups.h"
 
-#include <QTcpSocket>
-
 #include <gmock/gmock.h>
 
 using namespace gpb_server;
@@ -333,7 +331,7 @@ TEST(SmartGroups, ConsolesSeeClonesComeAndGoAndConvertGroups)
     EXPECT_TRUE(treeBecomes(admin, *console, "10:102 7:102"));
 }
 
-TEST(SmartGroups, WithoutItsReportsTheClientServerOpensNoPortAndChangesNothing)
+TEST(SmartGroups, TheClientServerStartsWithoutALateReportButNotWithoutTheInventory)
 {
     if (!inOwnFolders(Network::Own))
         return;
@@ -348,18 +346,13 @@ TEST(SmartGroups, WithoutItsReportsTheClientServerOpensNoPortAndChangesNothing)
         EXPECT_TRUE(server.log().contains("Inventory server is offline, not starting the server"));
     }
     system.companion->change(kReports, {{"delay", 300}});
-    for (const auto& [signal, exitCode] : {std::pair(SIGTERM, 0), std::pair(SIGQUIT, 100)}) {
-        const auto asked = system.companion->requests(kReports).size();
-        ServerProcess server("-s");
-        ASSERT_TRUE(waitFor([&] { return system.companion->requests(kReports).size() > asked; }));
-        QTcpSocket socket;
-        socket.connectToHost(QHostAddress::LocalHost, 20017);
-        EXPECT_FALSE(socket.waitForConnected(1000));
-        server.signal(signal);
-        EXPECT_EQ(server.waitForEnd(15'000), exitCode);
-        EXPECT_FALSE(server.log().contains(kServing));
-    }
-    EXPECT_EQ(system.database.read(kStoredMembers), "7:101");
+    system.database.run(smartGroup(8, kLab) + kPublishFilters);
+    ServerProcess server("-s");
+    ASSERT_TRUE(server.waitForLog(kServing));
+    EXPECT_EQ(system.database.read(kStoredMembers), "7:101 8:101");
+    system.database.run(smartGroup(8, allOf({})));
+    updateModel();
+    EXPECT_TRUE(becomes(system, kStoredMembers, "7:101"));
 }
 
 namespace {

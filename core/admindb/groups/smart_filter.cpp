@@ -37,11 +37,9 @@ const char* smartFilterTableName(const DB_SmartFilter& filter)
 }
 
 std::vector<DB_SmartFilter> DB_SmartFilter::getAll(const ZT::DatabaseConnectionPtr& connection,
-                                                   bool useCopyTable, bool fastOnly)
+                                                   bool useCopyTable)
 {
-    ZT::DatabaseQuery query =
-        selectFor(DB_SmartFilter(useCopyTable), connection,
-                  fastOnly ? "WHERE fast_evaluation = TRUE ORDER BY id" : "ORDER BY id");
+    ZT::DatabaseQuery query = selectFor(DB_SmartFilter(useCopyTable), connection, "ORDER BY id");
     std::vector<DB_SmartFilter> filters;
     while (query.next())
         readRow(query, filters.emplace_back(useCopyTable));

@@ -18,7 +18,7 @@ struct DB_SmartFilter {
 
     // In the order of their ids.
     static std::vector<DB_SmartFilter> getAll(const ZT::DatabaseConnectionPtr& connection,
-                                              bool useCopyTable, bool fastOnly = false);
+                                              bool useCopyTable);
     // 0, or -1 when the group has none: then the filter is a new one, without group and data.
     int getFilterByUcgID(const ZT::DatabaseConnectionPtr& connection, ucgid_t group);
     // Throws DatabaseTextException when there is no such group.

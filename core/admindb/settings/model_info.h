@@ -1,7 +1,8 @@
 #pragma once
 
-#include <QtGlobal>
+#include "runtime/db/connection.h"
 
-// The number of the model that was published last; 0 before the first. Uses the thread's
-// connection.
+// The number of the model that was published last; 0 before the first. Without a connection: on
+// that of the thread.
+qint32 loadModelInfo(const ZT::DatabaseConnectionPtr& connection);
 qint32 loadModelInfo();

@@ -163,10 +163,9 @@ bool ServerDBCache::readModelData(const ZT::DatabaseConnectionPtr& connection, C
     m_filesetNames.set(dbFilesetsGetNameHash(connection));
     m_revisionNames.set(dbFilesetsGetRevisionNameHash(connection));
     m_statusModel.set(readStatusModel(connection));
-    bool canBeServed = true;
-    for (CycleStep* const step : m_steps)
-        canBeServed &= step->readModel(connection, cycle);
-    return canBeServed;
+    // Once one refuses the model, those that follow stay with the earlier one as well.
+    return std::ranges::all_of(m_steps,
+                               [&](CycleStep* step) { return step->readModel(connection, cycle); });
 }
 
 void ServerDBCache::takeCollected(Cycle& cycle)

@@ -45,7 +45,8 @@ void InventorySmartGroupCacheChangeDetector::onClientsReceived(const HashTaggedJ
                    0, stored.clients.size(), clients.size(),
                    query.jsonQuery.value(QStringLiteral("name")).toString());
         stored = answer;
-        m_hasBatchChanged |= !isForPass;
+        if (!isForPass) // at once: another query may never be answered
+            m_isPublished = m_hasBatchChanged = true;
     }
     m_awaited.erase(query);
     if (!m_awaited.empty())
@@ -53,7 +54,5 @@ void InventorySmartGroupCacheChangeDetector::onClientsReceived(const HashTaggedJ
     logMessage(kLogDebug,
                "Inventory change detector: finished waiting for results from reports, changes "
                "detected: %1",
-               int(m_hasBatchChanged));
-    if (std::exchange(m_hasBatchChanged, false))
-        m_isPublished = true;
+               int(std::exchange(m_hasBatchChanged, false)));
 }

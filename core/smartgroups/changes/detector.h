@@ -10,9 +10,9 @@ class InventorySmartGroupCacheChangeDetector : public QObject {
 public:
     explicit InventorySmartGroupCacheChangeDetector(const IntegratedInventoryInquirer& inquirer);
 
-    // From any thread: whether there was a change since the last call; true for the first. A change
-    // counts once all queries that were running with it have been answered. One that a pass finds
-    // is none: the pass evaluates that answer itself, and reports hardly ever give the same twice.
+    // From any thread: whether there was a change since the last call; true for the first. One that
+    // a pass finds is none: the pass evaluates that answer itself, and reports hardly ever give the
+    // same twice.
     bool takeChanged() { return m_isPublished.exchange(false); }
 
 private:

@@ -7,12 +7,15 @@
 
 #include <QThread>
 
+#include <atomic>
 #include <future>
+#include <ranges>
 #include <span>
 
 namespace {
 
 using Data = ZT::SmartFilterMembershipData;
+using Groups = std::map<ucgid_t, Data::Group>;
 
 // A thread asks so many groups about so many clients in a row, which then stay in the processor's
 // cache: all clients don't fit into it.
@@ -129,6 +132,83 @@ void evaluateBlock(std::span<GroupTask> tasks, const std::vector<PerUserExpressi
     }
 }
 
+// What all groups of a pass have in common is prepared once.
+class Evaluation {
+public:
+    Evaluation(Data data, std::stop_token stop) : m_data(std::move(data)), m_stop(std::move(stop))
+    {
+        prepareDirectory(m_data, m_context, m_stop);
+        m_ids.resize(m_data.perUser.size());
+        std::ranges::transform(m_data.perUser, m_ids.begin(), &PerUserExpressionData::ucgId);
+    }
+
+    EvaluationResults of(const Groups& groups, const IntegratedReports::Results& reportResults)
+    {
+        logMessage(kLogDebug, "Smart Filter: running %1 rules across %2 users", groups.size(),
+                   m_ids.size());
+        m_context.reportResults = reportResults;
+        EvaluationResults results;
+        std::vector<GroupTask> tasks;
+        for (const auto& [id, group] : groups) {
+            results[id].filterId = group.filterId;
+            GroupTask task{{}, &results[id]};
+            if (task.builder.setRule(group.rule.get(), m_context))
+                tasks.push_back(std::move(task));
+        }
+        const auto blocks = blocksOf(tasks, kGroupsInBlock);
+        inParallel(blocks.size(), m_stop,
+                   [&](size_t number) { evaluateBlock(blocks[number], m_data.perUser, m_ids); });
+        logMessage(kLogDebug, "Smart Filter: done with rules");
+        return results;
+    }
+
+private:
+    Data m_data;
+    const std::stop_token m_stop;
+    EvaluationContext m_context;
+    std::vector<ucgid_t> m_ids; // of the clients, close together
+};
+
+UniqueJsonQueries queriesOf(const Data& data)
+{
+    UniqueJsonQueries queries;
+    for (const auto& [id, group] : data.groups) {
+        logMessage(kLogDebug,
+                   "Smart Filter: starting to collect integrated reports: FAST EVALUATION SG %1",
+                   int(group.isFast));
+        logMessage(kLogDebug,
+                   "Smart Filter: starting to collect integrated reports: FAST EVALUATION FLAG %1",
+                   int(data.isFastOnly));
+        queries.merge(inventoryQueriesOf(group.rule.get()));
+    }
+    return queries;
+}
+
+// Takes the groups out of `awaited` for which no report is missing any more, and gives those that
+// can be evaluated.
+Groups takeAnswered(Groups& awaited, const IntegratedReports::Answers& answers)
+{
+    Groups answered;
+    for (auto entry = awaited.begin(); entry != awaited.end();) {
+        const auto group = entry++;
+        const UniqueJsonQueries queries = inventoryQueriesOf(group->second.rule.get());
+        const auto isAwaited = [&](const auto& query) { return answers.awaited.contains(query); };
+        const auto hasFailed = [&](const auto& query) { return !answers.results.contains(query); };
+        if (std::ranges::any_of(queries, isAwaited))
+            continue;
+        if (std::ranges::any_of(queries, hasFailed)) {
+            logMessage(kLogInfo,
+                       "Smart Filter: removing smart filter from evaluation set due to failed "
+                       "reports; smartFilterID: %1, ucgID: %2",
+                       group->second.filterId, group->first);
+            awaited.erase(group);
+        } else {
+            answered.insert(awaited.extract(group));
+        }
+    }
+    return answered;
+}
+
 } // namespace
 
 namespace ZT {
@@ -138,50 +218,109 @@ evaluateSmartFilters(SmartFilterMembershipData data,
                      std::unordered_map<HashTaggedJsonQuery, UcgIDVector> reportResults,
                      std::stop_token stop)
 {
-    EvaluationContext context{std::move(reportResults), {}};
-    prepareDirectory(data, context, stop);
-
-    logMessage(kLogDebug, "Smart Filter: running %1 rules across %2 users", data.groups.size(),
-               data.perUser.size());
-    EvaluationResults results;
-    std::vector<GroupTask> tasks;
-    for (const auto& [id, group] : data.groups) {
-        results[id].filterId = group.filterId;
-        GroupTask task{{}, &results[id]};
-        if (task.builder.setRule(group.rule.get(), context))
-            tasks.push_back(std::move(task));
-    }
-    std::vector<ucgid_t> ids(data.perUser.size());
-    std::ranges::transform(data.perUser, ids.begin(), &PerUserExpressionData::ucgId);
-    const auto groupBlocks = blocksOf(tasks, kGroupsInBlock);
-    inParallel(groupBlocks.size(), stop,
-               [&](size_t number) { evaluateBlock(groupBlocks[number], data.perUser, ids); });
-    logMessage(kLogDebug, "Smart Filter: done with rules");
-    return results;
+    const Groups groups = data.groups;
+    return Evaluation(std::move(data), std::move(stop)).of(groups, reportResults);
 }
 
 SmartFilterEvaluationThread::SmartFilterEvaluationThread(SmartFilterMembershipData data,
                                                          IntegratedInventoryInquirer& inquirer,
-                                                         std::function<void()> completion)
-    : m_thread([this, &inquirer, data = std::move(data),
-                completion = std::move(completion)](std::stop_token stop) mutable {
+                                                         std::function<void()> onOutcome)
+    : m_modelNumber(data.modelNumber), m_isFastOnly(data.isFastOnly),
+      m_onOutcome(std::move(onOutcome)),
+      m_thread([this, &inquirer, data = std::move(data)](std::stop_token stop) mutable {
           QThread::currentThread()->setObjectName(QStringLiteral("smart groups"));
           reportStackOverflowsOfThisThread();
           try {
-              if (auto reports = collectIntegratedReports(data, inquirer, stop))
-                  m_outcome = Outcome{
-                      evaluateSmartFilters(std::move(data), std::move(reports->results), stop),
-                      reports->anyFailed, reports->isServiceSilent};
+              run(std::move(data), inquirer, stop);
           } catch (const std::exception& error) {
               logMessage(kLogFatal, "failed to evaluate smart filters because of error: %1",
                          error.what());
+              Outcome outcome;
+              outcome.hasFailed = true;
+              deliver(std::move(outcome), {});
           }
-          if (stop.stop_requested())
-              return;
-          m_isFinished = true;
-          if (completion)
-              completion();
       })
 {}
+
+void SmartFilterEvaluationThread::run(SmartFilterMembershipData data,
+                                      IntegratedInventoryInquirer& inquirer,
+                                      const std::stop_token& stop)
+{
+    IntegratedReports reports(inquirer, queriesOf(data)); // they run while we evaluate
+    Groups awaited = data.groups;
+    Evaluation evaluation(std::move(data), stop);
+    do {
+        {
+            const std::lock_guard lock(m_mutex);
+            m_isBusy = true;
+        }
+        const size_t before = awaited.size();
+        const Groups answered = takeAnswered(awaited, reports.answers());
+        Outcome outcome;
+        outcome.reportFailed = awaited.size() + answered.size() < before;
+        outcome.isInventorySilent = reports.isServiceSilent();
+        if (outcome.reportFailed)
+            logMessage(kLogWarn, "Smart Filter: one ore more integrated reports failed");
+        if (!answered.empty())
+            outcome.results = evaluation.of(answered, reports.answers().results);
+        if (stop.stop_requested())
+            return;
+        deliver(std::move(outcome), awaited);
+    } while (!awaited.empty() && reports.waitForMore(stop));
+}
+
+void SmartFilterEvaluationThread::deliver(Outcome outcome, const Groups& awaited)
+{
+    outcome.modelNumber = m_modelNumber;
+    outcome.isFastOnly = m_isFastOnly;
+    const bool isLast = awaited.empty();
+    bool isTold = false;
+    {
+        const std::lock_guard lock(m_mutex);
+        m_isBusy = false;
+        const auto ids = std::views::keys(awaited);
+        m_awaited = {ids.begin(), ids.end()};
+        if (outcome.results.empty() && !isLast)
+            return;
+        isTold = m_outcome.has_value();
+        if (isTold) {
+            outcome.results.merge(m_outcome->results);
+            outcome.reportFailed |= m_outcome->reportFailed;
+        }
+        m_outcome = std::move(outcome);
+    }
+    if (m_onOutcome && !isTold)
+        m_onOutcome();
+}
+
+bool SmartFilterEvaluationThread::isBusy() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_isBusy;
+}
+
+bool SmartFilterEvaluationThread::isFinished() const
+{
+    const std::lock_guard lock(m_mutex);
+    return !m_isBusy && m_awaited.empty();
+}
+
+std::unordered_set<ucgid_t> SmartFilterEvaluationThread::awaitedGroups() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_awaited;
+}
+
+bool SmartFilterEvaluationThread::hasOutcome() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_outcome.has_value();
+}
+
+std::optional<SmartFilterEvaluationThread::Outcome> SmartFilterEvaluationThread::takeOutcome()
+{
+    const std::lock_guard lock(m_mutex);
+    return std::exchange(m_outcome, std::nullopt);
+}
 
 } // namespace ZT

@@ -1,14 +1,15 @@
-// One evaluation of smart groups: waits for the inventory, then asks every group's rules about
-// every client. It never touches the database.
+// One evaluation of smart groups: asks every group's rules about every client. Groups that need
+// reports of the inventory follow when these have come. It never touches the database.
 #pragma once
 
 #include "smartgroups/evaluation/results.h"
 #include "smartgroups/evaluation/snapshot.h"
 
-#include <atomic>
 #include <chrono>
+#include <mutex>
 #include <optional>
 #include <thread>
+#include <unordered_set>
 
 class IntegratedInventoryInquirer;
 
@@ -26,28 +27,46 @@ evaluateSmartFilters(SmartFilterMembershipData data,
 
 class SmartFilterEvaluationThread {
 public:
+    // What has been found since the last one was taken, and of which model.
     struct Outcome {
+        quint32 modelNumber = 0;
+        bool isFastOnly = false;
         EvaluationResults results;
-        bool reportFailed = false; // then the groups that use it are missing
+        bool reportFailed = false; // the groups that use it are missing
         bool isInventorySilent = false;
+        bool hasFailed = false; // the pass itself, which has ended with it; the log tells why
     };
 
-    // Starts at once. `completion` is called on the pass's thread when it has finished, and not
-    // when it is broken off.
+    // Starts at once. `onOutcome` is called on the pass's thread when there is something to take.
     SmartFilterEvaluationThread(SmartFilterMembershipData data,
                                 IntegratedInventoryInquirer& inquirer,
-                                std::function<void()> completion = {});
+                                std::function<void()> onOutcome = {});
     // Breaks off, and waits for that.
     ~SmartFilterEvaluationThread() = default;
 
-    bool isFinished() const { return m_isFinished; }
-    // Of a finished pass, once. Nothing when it has failed, which the log tells.
-    std::optional<Outcome> takeOutcome() { return std::exchange(m_outcome, std::nullopt); }
+    // Any thread may call these. A pass that does nothing but wait for reports isn't busy: another
+    // may take its place, with the groups that it still awaits.
+    bool isBusy() const;
+    bool isFinished() const;
+    std::unordered_set<ucgid_t> awaitedGroups() const;
+    bool hasOutcome() const;
+    std::optional<Outcome> takeOutcome();
 
 private:
+    using Groups = std::map<ucgid_t, SmartFilterMembershipData::Group>;
+
+    void run(SmartFilterMembershipData data, IntegratedInventoryInquirer& inquirer,
+             const std::stop_token& stop);
+    void deliver(Outcome outcome, const Groups& awaited);
+
+    const quint32 m_modelNumber;
+    const bool m_isFastOnly;
+    const std::function<void()> m_onOutcome;
+    mutable std::mutex m_mutex; // for these three
+    bool m_isBusy = true;
+    std::unordered_set<ucgid_t> m_awaited;
     std::optional<Outcome> m_outcome;
-    std::atomic<bool> m_isFinished{false};
-    std::jthread m_thread;
+    std::jthread m_thread; // the last: it uses the others
 };
 
 } // namespace ZT

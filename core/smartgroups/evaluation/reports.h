@@ -1,21 +1,44 @@
-// The answers of the inventory that one pass needs.
+// The answers of the inventory to the queries of one pass, as they come.
 #pragma once
 
-#include "smartgroups/evaluation/snapshot.h"
+#include "rest/hash_tagged_json_query.h"
+#include "smartgroups/rules/operators.h"
 
-#include <optional>
+#include <QObject>
+
+#include <memory>
 #include <stop_token>
+#include <unordered_map>
 
 class IntegratedInventoryInquirer;
 
-struct IntegratedReports {
-    std::unordered_map<HashTaggedJsonQuery, UcgIDVector> results;
-    bool anyFailed = false;
-    bool isServiceSilent = false; // it was asked, and answered nothing at all
-};
+class IntegratedReports {
+public:
+    using Results = std::unordered_map<HashTaggedJsonQuery, UcgIDVector>;
+    struct Answers {
+        Results results; // without the queries that have failed
+        UniqueJsonQueries awaited;
+        bool byService = false; // at least one comes from the service
+    };
 
-// Asks the inquirer and waits for it, on another thread than its own. Groups whose query about
-// clients has no answer are taken out of `data`. Nothing when the wait was broken off.
-std::optional<IntegratedReports> collectIntegratedReports(ZT::SmartFilterMembershipData& data,
-                                                          IntegratedInventoryInquirer& inquirer,
-                                                          std::stop_token stop);
+    // Asks the inquirer. It lives on another thread than the one that waits for it here.
+    IntegratedReports(IntegratedInventoryInquirer& inquirer, UniqueJsonQueries queries);
+    ~IntegratedReports();
+    IntegratedReports(const IntegratedReports&) = delete;
+    IntegratedReports& operator=(const IntegratedReports&) = delete;
+
+    // Waits for more answers than there were the last time. False when that was broken off.
+    [[nodiscard]] bool waitForMore(const std::stop_token& stop);
+    const Answers& answers() const { return m_answers; }
+    // It was asked, and has refused everything.
+    bool isServiceSilent() const;
+
+private:
+    class Listener;
+
+    const UniqueJsonQueries m_queries;
+    Answers m_answers;
+    const std::shared_ptr<Listener> m_listener;
+    const QMetaObject::Connection m_announced;
+    const QMetaObject::Connection m_answered;
+};

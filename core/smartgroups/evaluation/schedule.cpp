@@ -10,13 +10,19 @@
 #include "smartgroups/reported_identities.h"
 #include "smartgroups/rules/definition.h"
 
+#include <QDeadlineTimer>
 #include <QEventLoop>
+
+namespace {
+
+constexpr std::chrono::seconds kLongestWaitAtStart{2}; // for reports
+
+} // namespace
 
 SmartFilterSchedule::SmartFilterSchedule(Surroundings surroundings)
     : m_with(std::move(surroundings)), m_detector(m_with.inquirer)
 {
-    connect(&m_with.userNames, &UserCache::firstLoaded, this,
-            &SmartFilterSchedule::askForNormalPass);
+    connect(&m_with.userNames, &UserCache::firstLoaded, this, [this] { askForNormalPass(); });
 }
 
 void SmartFilterSchedule::setEvaluationIntervals(int normalMinutes, int fastMinutes)
@@ -28,17 +34,39 @@ void SmartFilterSchedule::setEvaluationIntervals(int normalMinutes, int fastMinu
                m_normal.length.count(), m_fast.length.count());
 }
 
-void SmartFilterSchedule::askForNormalPass()
+void SmartFilterSchedule::askForNormalPass(Reason reason)
 {
-    m_isNormalPassWanted = true;
+    m_reasons |= reason;
     m_isHeldBack = false;
+}
+
+void SmartFilterSchedule::evaluateNewModel(const ZT::DatabaseConnectionPtr& connection)
+{
+    m_movedByModel.reset();
+    tries([&] {
+        ZT::DatabaseTransaction transaction(QStringLiteral("Smart Filter: new model"), connection);
+        auto data = ZT::SmartFilterMembershipData::getTheData(connection, Scope::Published,
+                                                              m_with.userNames);
+        std::erase_if(data.groups, [](const auto& entry) {
+            return !inventoryQueriesOf(entry.second.rule.get()).empty();
+        });
+        auto changed = m_with.cache.processSmartFilterMatches(
+            connection, ZT::evaluateSmartFilters(std::move(data), {}));
+        transaction.commit();
+        m_movedByModel = std::move(changed);
+    });
 }
 
 void SmartFilterSchedule::onModelUpdate()
 {
+    if (const auto moved = std::exchange(m_movedByModel, std::nullopt)) {
+        m_with.cache.committed();
+        m_reports.add(*moved);
+        if (!moved->empty())
+            m_with.filterDataChanged();
+    }
     emit m_with.inquirer._refreshAllQueries();
-    m_hasModelChanged = true;
-    askForNormalPass();
+    askForNormalPass(ModelUpdate);
 }
 
 void SmartFilterSchedule::refreshSmartGroupQueries(const QByteArray& definition)
@@ -72,38 +100,45 @@ SmartFilterSchedule::evaluateAtStart(const std::function<bool()>& isCancelled)
     if (!tries([&] { startSmartFilterEvaluation(connection, Scope::Published); }))
         return FirstPass::Failed;
 
+    const QDeadlineTimer patience(kLongestWaitAtStart);
+    const auto isOver = [&] {
+        return m_pass->isFinished() || (patience.hasExpired() && !m_pass->isBusy());
+    };
     QEventLoop loop;
     QTimer look;
     connect(&look, &QTimer::timeout, &loop, [&] {
-        if (m_pass->isFinished() || isCancelled())
+        if (isOver() || isCancelled())
             loop.quit();
     });
     look.start(std::chrono::milliseconds(10));
     loop.exec();
-    if (!m_pass->isFinished() || isCancelled()) {
+    if (!isOver() || isCancelled()) {
         m_pass.reset();
         return FirstPass::BrokenOff;
     }
-    const bool hasInventory = queueResults();
+    takeOutcome();
+    const bool canServe = !m_found || !(m_found->hasFailed || m_found->isInventorySilent);
     // The first report covers all devices anyway.
     tries([&] {
         writeResults(connection, "ZTEvaluateSmartFiltersCompleted_WriteToDatabaseImmediately");
     });
     logMessage(kLogDebug, "Smart Filter: filter evaluation was completed synchronously");
-    return hasInventory ? FirstPass::Done : FirstPass::Failed;
+    if (m_pass)
+        logMessage(kLogInfo,
+                   "Smart Filter: %1 groups keep their members until their reports have come",
+                   m_pass->awaitedGroups().size());
+    return canServe ? FirstPass::Done : FirstPass::Failed;
 }
 
 void SmartFilterSchedule::check(bool isWorkingRun)
 {
     if (m_detector.takeChanged()) {
         logMessage(kLogDebug, "handlePeriodicChecks, inventory cache changed");
-        m_hasInventoryChanged = true;
-        askForNormalPass();
+        askForNormalPass(InventoryChange);
     }
-    if (m_pass && m_pass->isFinished())
-        onPassFinished();
-    const bool hasWork =
-        m_queuedResults || m_reports.hasNews() || (m_isNormalPassWanted && !m_pass);
+    takeOutcome();
+    const bool isBusy = m_pass && m_pass->isBusy();
+    const bool hasWork = m_found || m_reports.hasNews() || (m_reasons && !isBusy);
     if (!isWorkingRun && (m_isHeldBack || !hasWork))
         return;
     m_isHeldBack = false;
@@ -115,7 +150,7 @@ void SmartFilterSchedule::check(bool isWorkingRun)
         m_reports.add(writeResults(connection, "Smart Filter: writing results"));
         if (isWorkingRun || m_reports.hasNews())
             m_reports.sendSmartGroupUpdatesToMDM(connection, m_with.cache, m_with.modelNumber());
-        if (!m_queuedResults && std::exchange(m_areProfilesToBeAssigned, false))
+        if (!m_found && std::exchange(m_areProfilesToBeAssigned, false))
             m_reports.applyProfileAutoAssignment();
     });
     if (isWritten || connection->isOpen())
@@ -124,69 +159,72 @@ void SmartFilterSchedule::check(bool isWorkingRun)
 
 bool SmartFilterSchedule::hasElapsed(const Interval& interval) const
 {
-    return !interval.lastCompletion || m_with.clock() - *interval.lastCompletion >= interval.length;
+    return !interval.lastStart || m_with.clock() - *interval.lastStart >= interval.length;
 }
 
 void SmartFilterSchedule::startDuePass(const ZT::DatabaseConnectionPtr& connection)
 {
-    const bool isFast = !m_isNormalPassWanted && hasElapsed(m_fast);
-    if (m_pass || !(m_isNormalPassWanted || isFast || hasElapsed(m_normal)))
+    const bool isFast = !m_reasons && hasElapsed(m_fast);
+    if ((m_pass && m_pass->isBusy()) || !(m_reasons || isFast || hasElapsed(m_normal)))
         return;
     logMessage(kLogDebug,
                "Smart Filter: %1, merging new identities with DB, modelUpdateOccurred: %2, "
                "inventoryCacheChanged: %3",
-               "void handlePeriodicChecks()", m_hasModelChanged, m_hasInventoryChanged);
+               "void handlePeriodicChecks()", (m_reasons & ModelUpdate) != 0,
+               (m_reasons & InventoryChange) != 0);
     m_with.identities.syncUserIdentities(connection);
     logMessage(kLogDebug, "Smart Filter: queueing up the request to re-eval all smart filters");
     logMessage(kLogDebug, "Smart Filter: queueing up the request to re-eval all %1 smart filters",
                isFast ? "FAST" : "NORMAL");
     startSmartFilterEvaluation(connection, isFast ? Scope::PublishedFast : Scope::Published);
+    (isFast ? m_fast : m_normal).lastStart = m_with.clock();
     logMessage(kLogDebug, "Smart Filter: filter evaluation was kicked off in a thread");
 }
 
+// Takes the place of a pass that waits for reports, and evaluates the groups that it awaits.
 void SmartFilterSchedule::startSmartFilterEvaluation(const ZT::DatabaseConnectionPtr& connection,
                                                      Scope scope)
 {
     logMessage(kLogDebug, "Smart Filter: beginning filter data collection");
     const bool hasEvents = dbAnyTriggerEventExists(connection);
-    auto data = ZT::SmartFilterMembershipData::getTheData(connection, scope, m_with.userNames);
+    const auto awaited = m_pass ? m_pass->awaitedGroups() : std::unordered_set<ucgid_t>();
+    auto data =
+        ZT::SmartFilterMembershipData::getTheData(connection, scope, m_with.userNames, awaited);
     logMessage(kLogDebug, "Smart Filter: done with filter data collection");
 
-    m_pass = std::make_unique<ZT::SmartFilterEvaluationThread>(std::move(data), m_with.inquirer);
-    m_passScope = scope;
-    m_hasModelChanged = m_hasInventoryChanged = false;
+    takeOutcome(); // what is no longer awaited, but hasn't been written yet
+    m_pass.reset();
+    m_pass = std::make_unique<Pass>(std::move(data), m_with.inquirer);
     if (scope == Scope::Published)
-        m_isNormalPassWanted = false;
+        m_reasons = 0;
     if (hasEvents)
         m_with.filterDataChanged();
 }
 
-// False when the pass has failed, or the inventory is out of reach.
-bool SmartFilterSchedule::queueResults()
+void SmartFilterSchedule::takeOutcome()
 {
-    auto outcome = std::exchange(m_pass, nullptr)->takeOutcome();
-    if (!outcome) {
-        m_isNormalPassWanted |= m_passScope == Scope::Published;
-        m_isHeldBack = true;
-        return false;
-    }
+    if (!m_pass)
+        return;
+    const bool isFinished = m_pass->isFinished(); // before its last outcome is taken
+    auto outcome = m_pass->takeOutcome();
+    if (isFinished)
+        m_pass.reset();
+    if (!outcome)
+        return;
+    logMessage(kLogDebug,
+               "Smart Filter: %1filter evaluation thread completed - results being queued",
+               outcome->isFastOnly ? "fast " : "");
     if (outcome->reportFailed)
         logMessage(kLogWarn, "Smart Filters: at least one integrated report failed, operating on "
                              "cached membership information");
-    if (m_queuedResults)
-        outcome->results.merge(*m_queuedResults); // of a group in both the newer stays
-    m_queuedResults = std::move(outcome->results);
-    return !outcome->isInventorySilent;
-}
-
-void SmartFilterSchedule::onPassFinished()
-{
-    const bool isFast = m_passScope == Scope::PublishedFast;
-    logMessage(kLogDebug,
-               "Smart Filter: %1filter evaluation thread completed - results being queued",
-               isFast ? "fast " : "");
-    queueResults();
-    (isFast ? m_fast : m_normal).lastCompletion = m_with.clock();
+    if (outcome->hasFailed) {
+        m_reasons |= outcome->isFastOnly ? 0 : Request;
+        m_isHeldBack = true;
+    }
+    // Of a group in both the newer counts; what an earlier model's rules have given, never again.
+    if (m_found && m_found->modelNumber == outcome->modelNumber)
+        outcome->results.merge(m_found->results);
+    m_found = std::move(outcome);
     m_areProfilesToBeAssigned = true;
 }
 
@@ -195,8 +233,8 @@ SmartFilterSchedule::writeResults(const ZT::DatabaseConnectionPtr& connection,
                                   const char* transactionName)
 {
     logMessage(kLogTrace, "Smart Filter: processing evaluation matches.  %1 to sync to the DB",
-               m_queuedResults ? 1 : 0);
-    if (!m_queuedResults)
+               m_found ? 1 : 0);
+    if (!m_found)
         return {};
     ZT::DatabaseTransaction transaction(QLatin1String(transactionName), connection);
     // Before any filter is held: a model update that deletes one would wait for it with this lock.
@@ -205,17 +243,24 @@ SmartFilterSchedule::writeResults(const ZT::DatabaseConnectionPtr& connection,
         logMessage(kLogDebug, "Smart Filter: the results wait for the end of a model update");
         return {};
     }
-    // Members by the rules of a new model mustn't get what the old one has associated.
-    if (quint32(loadModelInfo()) != m_with.modelNumber()) {
+    // Members by the rules of one model mustn't get what another one has associated.
+    const auto published = quint32(loadModelInfo(connection));
+    if (m_found->modelNumber != published) {
+        logMessage(kLogInfo, "Smart Filter: the results of model %1 are dropped, the model is %2",
+                   m_found->modelNumber, published);
+        m_found.reset();
+        return {};
+    }
+    if (published != m_with.modelNumber()) {
         logMessage(kLogDebug, "Smart Filter: the results wait until the new model is served");
         m_isHeldBack = true;
         return {};
     }
     SmartGroupCache::Clients changed =
-        m_with.cache.processSmartFilterMatches(connection, *m_queuedResults);
+        m_with.cache.processSmartFilterMatches(connection, m_found->results);
     transaction.commit();
     m_with.cache.committed();
-    m_queuedResults.reset();
+    m_found.reset();
     logMessage(kLogDebug, "Smart Filter: results written, %1 clients have changed", changed.size());
     if (!changed.empty())
         m_with.filterDataChanged();

@@ -25,18 +25,25 @@ public:
     };
     explicit SmartFilterSchedule(Surroundings surroundings);
 
-    // From the end of one pass to the next: of all groups, and of those marked as fast.
+    // From one pass to the next: of all groups, and of those marked as fast.
     void setEvaluationIntervals(int normalMinutes, int fastMinutes);
 
     // All groups are evaluated by a pass that starts after this call, before any fast one.
-    void askForNormalPass();
-    // The same, after the inventory has been asked all queries again.
+    void askForNormalPass() { askForNormalPass(Request); }
+
+    // Inside the transaction that takes over a new model: who is in its groups, so that devices
+    // hear of both at once. Groups that need reports of the inventory keep their members until
+    // these have come.
+    void evaluateNewModel(const ZT::DatabaseConnectionPtr& connection);
+    // Once it has been committed. All groups are evaluated after the inventory has been asked all
+    // queries again.
     void onModelUpdate();
     // Has the inventory answer the queries of this definition again; a change brings a pass.
     void refreshSmartGroupQueries(const QByteArray& definition);
 
     // Loads the cache, evaluates all groups and writes the results. Events are delivered meanwhile;
-    // it breaks off when the application is told to exit, or `isCancelled` says so.
+    // it breaks off when the application is told to exit, or `isCancelled` says so. Reports that
+    // let it wait are left to the checks.
     enum class FirstPass { Done, Failed, BrokenOff };
     [[nodiscard]] FirstPass evaluateAtStart(const std::function<bool()>& isCancelled);
 
@@ -45,20 +52,23 @@ public:
     void check(bool isWorkingRun);
 
     // Nothing runs, and nothing waits to be started or written.
-    bool isIdle() const { return !m_pass && !m_isNormalPassWanted && !m_queuedResults; }
+    bool isIdle() const { return !m_pass && !m_reasons && !m_found; }
 
 private:
+    using Pass = ZT::SmartFilterEvaluationThread;
     using Scope = ZT::SmartFilterMembershipData::Scope;
+    // Why all groups are to be evaluated before their time.
+    enum Reason { Request = 1, ModelUpdate = 2, InventoryChange = 4 };
     struct Interval {
         std::chrono::minutes length;
-        std::optional<std::chrono::steady_clock::time_point> lastCompletion;
+        std::optional<std::chrono::steady_clock::time_point> lastStart;
     };
 
+    void askForNormalPass(Reason reason);
     bool hasElapsed(const Interval& interval) const;
     void startDuePass(const ZT::DatabaseConnectionPtr& connection);
     void startSmartFilterEvaluation(const ZT::DatabaseConnectionPtr& connection, Scope scope);
-    bool queueResults();
-    void onPassFinished();
+    void takeOutcome();
     SmartGroupCache::Clients writeResults(const ZT::DatabaseConnectionPtr& connection,
                                           const char* transactionName);
     template <typename Step>
@@ -70,13 +80,11 @@ private:
 
     Interval m_normal{std::chrono::minutes(10), {}};
     Interval m_fast{std::chrono::minutes(1), {}};
-    bool m_isNormalPassWanted = false;
-    bool m_hasModelChanged = false; // these two since the last pass began, for the log
-    bool m_hasInventoryChanged = false;
+    int m_reasons = 0;
     bool m_isHeldBack = false; // by a failure or a model not yet served, until the next working run
 
-    std::unique_ptr<ZT::SmartFilterEvaluationThread> m_pass;
-    Scope m_passScope = Scope::Published;
-    std::optional<EvaluationResults> m_queuedResults; // until they are committed
+    std::unique_ptr<Pass> m_pass;
+    std::optional<Pass::Outcome> m_found;                   // until it is committed
+    std::optional<SmartGroupCache::Clients> m_movedByModel; // until the new model is committed
     bool m_areProfilesToBeAssigned = false;
 };

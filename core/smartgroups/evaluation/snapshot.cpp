@@ -5,6 +5,7 @@
 #include "admindb/clients/mobile_devices.h"
 #include "admindb/clients/user_names.h"
 #include "admindb/groups/smart_filter.h"
+#include "admindb/settings/model_info.h"
 #include "runtime/db/transaction.h"
 #include "runtime/log.h"
 #include "smartgroups/rules/definition.h"
@@ -28,14 +29,51 @@ bool anyAsksFor(const Data& data, ExpressionField::Type field)
                                [field](const auto& entry) { return asksFor(entry.second, field); });
 }
 
-std::map<ucgid_t, Data::Group> loadSmartFilters(const ZT::DatabaseConnectionPtr& connection,
-                                                Data::Scope scope)
+// Of several filters of one group the last one counts.
+std::map<ucgid_t, Data::Group> readDefinitions(const std::vector<DB_SmartFilter>& filters)
 {
     std::map<ucgid_t, Data::Group> groups;
-    for (const DB_SmartFilter& filter : DB_SmartFilter::getAll(
-             connection, scope != Data::Administered, scope == Data::PublishedFast))
-        groups[filter.ucg_id] = {filter.id, deserializeSmartGroupDefinition(filter.filter_data),
-                                 filter.fast_evaluation};
+    for (const DB_SmartFilter& filter : filters) {
+        const RulePtr rule = deserializeSmartGroupDefinition(filter.filter_data);
+        groups[filter.ucg_id] = {filter.id, rule, filter.fast_evaluation};
+        if (filter.filter_data.isEmpty() || isWhole(rule.get()))
+            continue;
+        logMessage(kLogWarn, "Smart Filter: filter %1 can't be read, group %2 keeps its members",
+                   filter.id, filter.ucg_id);
+        groups.erase(filter.ucg_id);
+    }
+    return groups;
+}
+
+void keepFastGroups(std::map<ucgid_t, Data::Group>& groups,
+                    const std::unordered_set<ucgid_t>& others)
+{
+    const auto isWanted = [&](const auto& entry) {
+        return entry.second.isFast || others.contains(entry.first);
+    };
+    UniqueJsonQueries asked;
+    for (const auto& entry : groups) {
+        if (isWanted(entry))
+            asked.merge(inventoryQueriesOf(entry.second.rule.get()));
+    }
+    std::erase_if(groups, [&](const auto& entry) {
+        const UniqueJsonQueries queries = inventoryQueriesOf(entry.second.rule.get());
+        const auto isAsked = [&](const auto& query) { return asked.contains(query); };
+        return !isWanted(entry) && (queries.empty() || !std::ranges::all_of(queries, isAsked));
+    });
+}
+
+std::map<ucgid_t, Data::Group> loadSmartFilters(const ZT::DatabaseConnectionPtr& connection,
+                                                Data::Scope scope,
+                                                const std::unordered_set<ucgid_t>& others)
+{
+    const auto filters = DB_SmartFilter::getAll(connection, scope != Data::Administered);
+    if (scope != Data::PublishedFast)
+        return readDefinitions(filters);
+    if (others.empty() && std::ranges::none_of(filters, &DB_SmartFilter::fast_evaluation))
+        return {};
+    auto groups = readDefinitions(filters);
+    keepFastGroups(groups, others);
     return groups;
 }
 
@@ -68,7 +106,8 @@ Clients publishedClients(const ZT::DatabaseConnectionPtr& connection, const Clie
         client.authUsername = row.auth_username.toLower();
     }
     for (const DB_User& row : dbUsersGetAll(connection, ItemType::EmmClient))
-        add(clients, row.ucg_id, row.name, row.comment);
+        add(clients, row.ucg_id, row.name, row.comment).authUsername =
+            names.lookup(row.unique_machine_id).toLower();
     return clients;
 }
 
@@ -95,11 +134,12 @@ Clients administeredClients(const ZT::DatabaseConnectionPtr& connection, const C
 }
 
 Data readGroupsAndClients(const ZT::DatabaseConnectionPtr& connection, Data::Scope scope,
-                          const UserCache& userNames)
+                          const UserCache& userNames, const std::unordered_set<ucgid_t>& others)
 {
     Data data;
     data.isFastOnly = scope == Data::PublishedFast;
-    data.groups = loadSmartFilters(connection, scope);
+    data.modelNumber = quint32(loadModelInfo(connection));
+    data.groups = loadSmartFilters(connection, scope, others);
     if (!userNames.isLoaded()) {
         const size_t leftOut = std::erase_if(data.groups, [](const auto& entry) {
             return asksFor(entry.second, ExpressionField::LdapUser);
@@ -127,12 +167,13 @@ Data readGroupsAndClients(const ZT::DatabaseConnectionPtr& connection, Data::Sco
 } // namespace
 
 Data Data::getTheData(const DatabaseConnectionPtr& connection, Scope scope,
-                      const UserCache& userNames)
+                      const UserCache& userNames, const std::unordered_set<ucgid_t>& others)
 {
+    const bool isInside = connection->hasTransaction();
     DatabaseTransaction transaction(QStringLiteral("Smart Filter: data collection"), connection);
-    if (scope != Administered) // groups and clients of one model, without waiting for an update
+    if (!isInside) // groups and clients of one model, without waiting for an update
         connection->execute(QStringLiteral("SET TRANSACTION ISOLATION LEVEL REPEATABLE READ"));
-    Data data = readGroupsAndClients(connection, scope, userNames);
+    Data data = readGroupsAndClients(connection, scope, userNames, others);
     transaction.commit();
 
     // Only now: the importer truncates the extract before it fills it, and whoever sees the

@@ -5,6 +5,8 @@
 #include "admindb/groups/identities.h"
 #include "smartgroups/rules/expression.h"
 
+#include <unordered_set>
+
 class UserCache;
 
 namespace ZT {
@@ -18,18 +20,24 @@ struct SmartFilterMembershipData {
 
     struct Group {
         quint32 filterId = 0;
-        RulePtr rule; // null when the definition can't be read: it has no members
+        RulePtr rule; // null: nobody is in it
         bool isFast = false;
     };
 
-    // Reads only what the groups need. Those that ask for directory users are left out as long as
-    // the user names haven't been loaded: they would lose their members.
-    // For what is published no transaction may be open; otherwise the caller keeps model updates
-    // out.
+    // Reads only what the groups need. A fast pass has `others` besides, and every group for which
+    // the reports that it asks for anyway are enough.
+    //
+    // Groups that would lose or gain members for a wrong reason are left out: those with a rule
+    // that can't be read, and as long as the user names haven't been loaded, those that ask for
+    // directory users.
+    //
+    // Inside a transaction of the caller he keeps model updates out.
     static SmartFilterMembershipData getTheData(const DatabaseConnectionPtr& connection,
-                                                Scope scope, const UserCache& userNames);
+                                                Scope scope, const UserCache& userNames,
+                                                const std::unordered_set<ucgid_t>& others = {});
 
     bool isFastOnly = false;
+    quint32 modelNumber = 0; // of the model that groups and clients were read from
     std::map<ucgid_t, Group> groups;
     std::vector<PerUserExpressionData> perUser; // by ascending id; without directory entries yet
     std::unordered_map<ucgid_t, DB_UserIdentity::List> identities;

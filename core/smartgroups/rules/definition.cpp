@@ -63,13 +63,15 @@ RulePtr deserializeLogicalRule(const QJsonObject& object)
     }
     const auto rule = std::make_shared<LogicalRule>(logic.row->type);
     for (const QJsonValue element : object["expressions"].toArray()) {
-        if (const RulePtr child = deserializeExpressionRule(element.toObject()))
+        if (const RulePtr child = deserializeExpressionRule(element.toObject())) {
             rule->appendChild(child);
-        else
-            logMessage(kLogWarn,
-                       "[%1] Failed to construct a child rule from json. The corresponding "
-                       "LogicalRule will be incomplete.",
-                       __func__);
+            continue;
+        }
+        rule->isIncomplete = true;
+        logMessage(kLogWarn,
+                   "[%1] Failed to construct a child rule from json. The corresponding "
+                   "LogicalRule will be incomplete.",
+                   __func__);
     }
     return rule;
 }

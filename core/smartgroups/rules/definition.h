@@ -10,7 +10,7 @@
 #include "smartgroups/rules/rule.h"
 
 // Null for no bytes and, with the reason in the log, for a definition that is refused. A rule that
-// can't be read is logged and left out; the others count. The root gets `flag`.
+// can't be read is logged and left out: see `isWhole`. The root gets `flag`.
 RulePtr deserializeSmartGroupDefinition(const QByteArray& definition, bool flag = false);
 
 // JSON holds one logical rule, the root: without it the result is empty, and further ones are left

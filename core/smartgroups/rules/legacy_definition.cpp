@@ -108,7 +108,9 @@ private:
     {
         const auto rule = std::make_shared<LogicalRule>();
         for (auto left = read<quint32>(); left > 0 && !isOver(); --left) {
-            if (const RulePtr child = readRule(level + 1))
+            const RulePtr child = readRule(level + 1);
+            rule->isIncomplete |= !child;
+            if (child)
                 rule->appendChild(child);
             else if (m_refusal.isEmpty())
                 logMessage(kLogWarn,

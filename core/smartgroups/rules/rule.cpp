@@ -3,6 +3,8 @@
 #include "rest/json.h"
 #include "runtime/text.h"
 
+#include <algorithm>
+
 int LogicalRule::indexOf(const Rule* child) const
 {
     for (int index = 0; index < m_children.size(); ++index) {
@@ -111,6 +113,16 @@ QList<const ExpressionRule*> collectExpressionRulesOfRhsType(const Rule* root,
     QList<const ExpressionRule*> rules = collectExpressionRules(root);
     rules.removeIf([type](const ExpressionRule* rule) { return rule->dataType().type != type; });
     return rules;
+}
+
+bool isWhole(const Rule* root)
+{
+    if (const auto* expression = dynamic_cast<const ExpressionRule*>(root))
+        return !expression->field().options || expression->value().isValid();
+    const auto* const logical = dynamic_cast<const LogicalRule*>(root);
+    return logical && !logical->isIncomplete &&
+           std::ranges::all_of(logical->children(),
+                               [](const RulePtr& child) { return isWhole(child.get()); });
 }
 
 UniqueJsonQueries inventoryQueriesOf(const Rule* root)

@@ -51,6 +51,8 @@ public:
 
     QString toString() const override;
 
+    bool isIncomplete = false; // a child has been left out that couldn't be read
+
 private:
     const LogicalOperator* m_operator;
     QList<RulePtr> m_children;
@@ -91,5 +93,8 @@ private:
 QList<const ExpressionRule*> collectExpressionRules(const Rule* root);
 QList<const ExpressionRule*> collectExpressionRulesOfRhsType(const Rule* root,
                                                              ExpressionDataType::Type type);
+// Whether everything in its definition could be read. What is left of any other tree holds for
+// other clients than the definition does.
+bool isWhole(const Rule* root);
 // What the inventory has to answer before the tree can be evaluated.
 UniqueJsonQueries inventoryQueriesOf(const Rule* root);

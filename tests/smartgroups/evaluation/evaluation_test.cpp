@@ -27,6 +27,10 @@
 
 #include <future>
 
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::UnorderedElementsAre;
@@ -84,6 +88,25 @@ protected:
         file.write(QJsonDocument(reportAnswer(clients)).toJson());
         ASSERT_TRUE(file.commit());
     }
+    // One that is answered when `release` says so.
+    void hold(const QString& report)
+    {
+        const QString path = s_ca->path("query-" + report + ".json");
+        QFile::remove(path);
+        ASSERT_EQ(mkfifo(qPrintable(path), 0600), 0);
+    }
+    void release(const QString& report, const QList<int>& clients)
+    {
+        int pipe = -1;
+        ASSERT_TRUE(waitFor([&] { // until it has been asked for
+            pipe = open(qPrintable(s_ca->path("query-" + report + ".json")), O_WRONLY | O_NONBLOCK);
+            return pipe >= 0;
+        }));
+        const QByteArray text = QJsonDocument(reportAnswer(clients)).toJson();
+        EXPECT_EQ(write(pipe, text.constData(), size_t(text.size())), text.size());
+        close(pipe);
+        answer(report, clients);
+    }
     void rename(int client, const char* name)
     {
         database.run(QString("UPDATE admin.user SET name = '%2' WHERE ucg_id = %1;"
@@ -135,6 +158,17 @@ protected:
         const std::string stored = read(kStoredMembers);
         EXPECT_EQ(cached(), stored);
         return stored;
+    }
+    // Without waiting for all reports.
+    bool becomes(const std::string& expected)
+    {
+        const bool isSo = waitFor([&] {
+            schedule.check(false);
+            return cached() == expected;
+        });
+        EXPECT_EQ(cached(), expected);
+        EXPECT_EQ(read(kStoredMembers), expected);
+        return isSo;
     }
     std::string evaluate()
     {
@@ -299,14 +333,14 @@ TEST_F(Schedule, ClientsOfAllKindsAreJudgedByWhatIsKnownOfThem)
                                  rule("ios_device_type", "is", "ipad")})) +
             smartGroup(3, allOf({rule("ldap_user", "in", "cn=staff")})) +
             smartGroup(4, allOf({rule("ldap_computer", "in", "cn=staff")})) +
-            smartGroup(5, allOf({rule("client_platform", "is", "L")})) + smartGroup(6, "{broken"));
+            smartGroup(5, allOf({rule("client_platform", "is", "L")})));
     userNames.setNames({{"m101", "Ann"}, {"m102", "bob"}, {"m105", "ann"}});
     report(102, "ann"); // its own user name holds
     report(103, "");
     ASSERT_EQ(start(), FirstPass::Done);
-    EXPECT_EQ(evaluate(), "1:101,102,104 2:101,104 3:101,104 4:103 5:102,103");
+    EXPECT_EQ(evaluate(), "1:101,102,104 2:101,104 3:101,104,105 4:103 5:102,103");
     report(103, "aNN");
-    EXPECT_THAT(evaluate(), testing::HasSubstr(" 3:101,103,104 "));
+    EXPECT_THAT(evaluate(), testing::HasSubstr(" 3:101,103,104,105 "));
 }
 
 TEST_F(Schedule, DirectoryUsersStayMembersUntilTheUserNamesHaveCome)
@@ -367,6 +401,36 @@ TEST_F(Schedule, GroupsFollowTheirReportsAndKeepTheirMembersWhenOneFails)
     EXPECT_TRUE(waitFor([&] { return work() == "1:102 3:101,102"; }));
 }
 
+TEST_F(Schedule, AnAwaitedReportHoldsUpNobodyElse)
+{
+    answer("quick", {101});
+    hold("slow");
+    publish(smartGroup(1, kLab) + smartGroup(2, allOf({inReport("quick")})) +
+            smartGroup(3, allOf({inReport("slow")})) + smartGroup(4, allOf({inReport("quick")})));
+    database.run("INSERT INTO admin.smart_group_membership VALUES (3, 3, 102)");
+    EXPECT_EQ(schedule.evaluateAtStart([] { return true; }), FirstPass::BrokenOff);
+    ASSERT_EQ(start(), FirstPass::Done);
+    ASSERT_TRUE(becomes("1:101,102 2:101 3:102 4:101"));
+
+    rename(103, "LAB-3");
+    answer("quick", {103});
+    schedule.askForNormalPass();
+    ASSERT_TRUE(becomes("1:101,102,103 2:103 3:102 4:103"));
+    // Another answer of the inventory is noticed all the same.
+    answer("quick", {102});
+    schedule.refreshSmartGroupQueries(allOf({inReport("quick")}));
+    ASSERT_TRUE(becomes("1:101,102,103 2:102 3:102 4:102"));
+
+    // Nor is the slow one forgotten over the passes for fast groups.
+    for (int minute = 0; minute < 3; ++minute) {
+        now += 1min;
+        schedule.check(true);
+    }
+    release("slow", {101, 103});
+    ASSERT_TRUE(becomes("1:101,102,103 2:102 3:101,103 4:102"));
+    EXPECT_EQ(work(), "1:101,102,103 2:102 3:101,103 4:102");
+}
+
 TEST_F(Schedule, WhatAPassLearnsFromItsReportsBringsNoOther)
 {
     answer("a", {101});
@@ -397,6 +461,22 @@ TEST_F(Schedule, StartsWithoutSomeReportsButNotWithoutTheInventory)
     answer("a", {101});
     publish(smartGroup(4, allOf({inReport("a")})));
     EXPECT_EQ(start(), FirstPass::Done);
+}
+
+TEST_F(Schedule, AFastPassServesAllGroupsWithItsReports)
+{
+    answer("a", {101});
+    answer("b", {101});
+    publish(smartGroup(1, allOf({inReport("a")}), true) + smartGroup(2, allOf({inReport("a")})) +
+            smartGroup(3, allOf({inReport("a"), inReport("b")})) + smartGroup(4, kLab));
+    ASSERT_EQ(start(), FirstPass::Done);
+    work();
+    work();
+    answer("a", {102});
+    answer("b", {102});
+    rename(103, "LAB-3");
+    now += 1min;
+    EXPECT_EQ(work(), "1:102 2:102 3:101 4:101,102");
 }
 
 TEST_F(Schedule, AGroupCanBeRefreshedAfterAFastPass)
@@ -476,6 +556,85 @@ TEST_F(Schedule, TheRulesOfANewModelCountOnlyOnceItIsServed)
     EXPECT_EQ(work(), "1:103");
 }
 
+TEST_F(Schedule, WhoWasJudgedByTheRulesOfAnEarlierModelNeverJoins)
+{
+    publish(smartGroup(1, kLab));
+    ASSERT_EQ(start(), FirstPass::Done);
+    work();
+    rename(103, "LAB-3");
+    schedule.askForNormalPass();
+    schedule.check(true); // the pass has its data now
+    publish(smartGroup(1, allOf({rule("client_name", "is", "LAB-2")})));
+    storeModelNumber(13);
+    servedModel = 13;
+    EXPECT_EQ(work(), "1:101,102");
+    schedule.onModelUpdate();
+    EXPECT_EQ(work(), "1:102");
+}
+
+TEST_F(Schedule, ANewModelComesWithItsMembers)
+{
+    answer("a", {101});
+    publish(smartGroup(1, kLab) + smartGroup(2, allOf({inReport("a")})));
+    ASSERT_EQ(start(), FirstPass::Done);
+    work();
+    const auto takeOver = [&](const char* name, bool isCommitted) {
+        ZT::DatabaseTransaction transaction("test", database.connection());
+        database.connection()->execute(smartGroup(1, allOf({rule("client_name", "is", name)})) +
+                                       kPublishFilters);
+        schedule.evaluateNewModel(database.connection());
+        EXPECT_EQ(cached(), "1:101,102 2:101");
+        if (!isCommitted)
+            return;
+        transaction.commit();
+        schedule.onModelUpdate();
+    };
+    takeOver("Office", false);
+    takeOver("LAB-2", true);
+    EXPECT_EQ(cached(), "1:102 2:101");
+    EXPECT_EQ(read(kStoredMembers), "1:102 2:101");
+    EXPECT_EQ(work(), "1:102 2:101");
+}
+
+TEST_F(Schedule, GroupsKeepTheirMembersWhileTheirRulesCannotBeRead)
+{
+    const QByteArray isLinux = allOf({rule("client_platform", "is", "L")});
+    const QByteArray unreadable[] = {
+        "{broken",
+        QByteArray(kLab).replace(":2", ":3"),
+        allOf({rule("client_platform", "is", "L"), rule("client_serial", "is", "x")}),
+        anyOf({rule("client_platform", "is", "?")}),
+        QByteArray::fromHex("00"),
+    };
+    publish(smartGroup(1, kLab));
+    ASSERT_EQ(start(), FirstPass::Done);
+    work();
+    for (const QByteArray& definition : unreadable) {
+        publish(smartGroup(1, definition));
+        EXPECT_EQ(evaluate(), "1:101,102") << definition.toPercentEncoding().constData();
+    }
+    publish(smartGroup(1, isLinux));
+    EXPECT_EQ(evaluate(), "1:101,102,103");
+    for (const QByteArray& nobody : {QByteArray(), allOf({})}) {
+        publish(smartGroup(1, nobody));
+        EXPECT_EQ(evaluate(), "");
+        publish(smartGroup(1, isLinux));
+        evaluate();
+    }
+}
+
+TEST_F(Schedule, OfSeveralFiltersOfAGroupTheLastOneCounts)
+{
+    publish(smartGroup(1, kLab, true));
+    ASSERT_EQ(start(), FirstPass::Done);
+    work();
+    publish("INSERT INTO admin.smart_filter (id, ucg_id, filter_data) VALUES (2, 1, '\\x" +
+            allOf({rule("client_name", "is", "Office")}).toHex() + "');");
+    EXPECT_EQ(evaluate(), "1:103");
+    now += 1min;
+    EXPECT_EQ(work(), "1:103");
+}
+
 TEST_F(Schedule, ALostConnectionCostsNeitherResultsNorIdentities)
 {
     publish(kStaff + smartGroup(1, allOf({rule("ldap_user", "in", "cn=staff")})));
@@ -508,7 +667,8 @@ TEST_F(Schedule, ALostConnectionCostsNeitherResultsNorIdentities)
 TEST_F(Schedule, OnlyDifferencesAreWritten)
 {
     publish(smartGroup(1, kLab));
-    database.run("INSERT INTO admin.smart_group_membership VALUES (1, 1, 101, to_timestamp(77))");
+    database.run(
+        "INSERT INTO admin.smart_group_membership VALUES (1, 1, 101, to_timestamp(5000000000))");
     const auto connection = database.connection();
     cache.load(connection);
     const auto write = [&](std::vector<ucgid_t> members) {
@@ -530,7 +690,8 @@ TEST_F(Schedule, OnlyDifferencesAreWritten)
     cache.committed();
     EXPECT_EQ(read(kStoredMembers), "1:101,103");
     EXPECT_EQ(cached(), "1:101,103");
-    EXPECT_THAT(cache.fetchSmartFilterMatchesByUCGID(101), ElementsAre(SmartFilterMatch{1, 77, 1}));
+    EXPECT_THAT(cache.fetchSmartFilterMatchesByUCGID(101),
+                ElementsAre(SmartFilterMatch{1, 5'000'000'000, 1}));
 
     SmartGroupCache restarted;
     restarted.load(connection);
@@ -787,9 +948,22 @@ TEST_F(Rebuild, NothingIsMergedEarlyOrForAGroupThatIsGone)
     ASSERT_TRUE(check());
     // The inquirer can't have answered: no events have been delivered.
     EXPECT_TRUE(mergeNow().created.empty());
-    EXPECT_TRUE(rebuild.isPending());
     database.run("DELETE FROM admin.user_clone_group WHERE id = 1;"
                  "DELETE FROM admin.smart_filter WHERE id = 2");
     merge();
     EXPECT_EQ(read(kClonesInTree), "3:101 4:103");
+}
+
+TEST_F(Rebuild, AnAwaitedReportHoldsUpNobodyElse)
+{
+    hold("slow");
+    database.run(smartGroup(1, kLab) + smartGroup(2, allOf({inReport("slow")})));
+    ASSERT_TRUE(check());
+    EXPECT_EQ(merge().created.size(), 2u);
+    EXPECT_FALSE(rebuild.isPending());
+    rename(103, "LAB-3");
+    EXPECT_EQ(rebuildLater(), "1:101,102,103");
+    release("slow", {103});
+    merge();
+    EXPECT_EQ(read(kClonesInTree), "1:101,102,103 2:103");
 }
