@@ -20,14 +20,6 @@ int doubt(const ZT::LDAPExtractInformation& entry)
     return entry.flags & ZT::LDAPExtractInformation::kOrphan ? 2 : entry.isStale ? 1 : 0;
 }
 
-void find(const QMultiHash<QString, quint32>& index, const QString& name, DirectoryEntries& entries)
-{
-    if (name.isEmpty())
-        return;
-    for (auto [entry, end] = index.equal_range(name.toLower()); entry != end; ++entry)
-        entries.append(*entry);
-}
-
 } // namespace
 
 namespace ZT {
@@ -38,8 +30,12 @@ LDAPDataCache::LDAPDataCache(std::vector<LDAPExtractInformation> rows) : m_rows(
     m_typeById.reserve(m_byDn.size());
     m_byUidPart.reserve(m_byDn.size());
     m_byPrettyName.reserve(m_byDn.size());
+    std::vector<quint32>* contents = nullptr;
+    quint32 parent = 0; // whose contents these are: neighbours often have the same
     for (const Entry& entry : m_rows) {
-        std::vector<quint32>& place = m_contents[entry.parent_id];
+        if (!contents || entry.parent_id != parent)
+            contents = &m_contents[parent = entry.parent_id];
+        std::vector<quint32>& place = *contents;
         if (isClone(entry)) {
             place.push_back(namesakes.value(entry.original_id, entry.original_id));
             ++m_count;
@@ -48,14 +44,16 @@ LDAPDataCache::LDAPDataCache(std::vector<LDAPExtractInformation> rows) : m_rows(
         const quint32 counted = namesakes.value(entry.id, entry.id);
         if (counted == entry.id) {
             m_typeById.insert(entry.id, entry.type);
-            m_byUidPart.insert(entry.uid_part.toLower(), entry.id);
-            m_byPrettyName.insert(entry.pretty_name.toLower(), entry.id);
+            m_byUidPart.push_back({qHash(entry.uid_part.toLower()), &entry});
+            m_byPrettyName.push_back({qHash(entry.pretty_name.toLower()), &entry});
             ++m_count;
         } else if (entry.flags & Entry::kOrphan) {
             continue; // it has left this place
         }
         place.push_back(counted);
     }
+    std::ranges::sort(m_byUidPart, {}, &Named::hash);
+    std::ranges::sort(m_byPrettyName, {}, &Named::hash);
 }
 
 const LDAPExtractInformation* LDAPDataCache::cloneOf(quint32 id) const
@@ -126,14 +124,26 @@ std::vector<quint32> LDAPDataCache::membersOf(const DirectoryGroup& group) const
     return members;
 }
 
+void LDAPDataCache::find(const NameIndex& index, QString Entry::*name, const QString& wanted,
+                         DirectoryEntries& entries)
+{
+    if (wanted.isEmpty())
+        return;
+    const QString lower = wanted.toLower();
+    for (const Named& named : std::ranges::equal_range(index, qHash(lower), {}, &Named::hash)) {
+        if ((named.entry->*name).toLower() == lower)
+            entries.append(named.entry->id);
+    }
+}
+
 void LDAPDataCache::findUser(const QString& shortName, DirectoryEntries& entries) const
 {
-    find(m_byUidPart, shortName, entries);
+    find(m_byUidPart, &Entry::uid_part, shortName, entries);
 }
 
 void LDAPDataCache::findComputer(const QString& name, DirectoryEntries& entries) const
 {
-    find(m_byPrettyName, name, entries);
+    find(m_byPrettyName, &Entry::pretty_name, name, entries);
 }
 
 } // namespace ZT

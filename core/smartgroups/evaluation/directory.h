@@ -5,7 +5,7 @@
 #include "admindb/directories/directory_extract.h"
 #include "smartgroups/rules/expression.h"
 
-#include <QMultiHash>
+#include <QHash>
 
 namespace ZT {
 
@@ -30,6 +30,16 @@ public:
 
 private:
     using Entry = LDAPExtractInformation;
+    // Entries by the hash of a name in lower case, ascending: half the work of a hash table that
+    // holds all these names.
+    struct Named {
+        size_t hash;
+        const Entry* entry;
+    };
+    using NameIndex = std::vector<Named>;
+
+    static void find(const NameIndex& index, QString Entry::*name, const QString& wanted,
+                     DirectoryEntries& entries);
     QHash<quint32, quint32> chooseAmongNamesakes();
     const Entry* cloneOf(quint32 id) const;
 
@@ -40,8 +50,8 @@ private:
     QHash<quint32, quint32> m_typeById;
     // What is in each entry, and for a clone what it copies: a walk needn't look at the rows.
     QHash<quint32, std::vector<quint32>> m_contents;
-    QMultiHash<QString, quint32> m_byUidPart; // these two in lower case
-    QMultiHash<QString, quint32> m_byPrettyName;
+    NameIndex m_byUidPart;
+    NameIndex m_byPrettyName;
 };
 
 } // namespace ZT
