@@ -12,6 +12,8 @@
 #include "support/model_update.h"
 #include "support/smart_groups.h"
 
+#include <QRegularExpression>
+
 #include <gmock/gmock.h>
 
 using namespace gpb_server;
@@ -107,7 +109,8 @@ TEST(SmartGroups, DevicesAndTheWebApplicationLearnTheMembers)
     ASSERT_TRUE(server->waitForLog("public key for client request/reply stored"));
     ASSERT_TRUE(server->waitForLog(kServing));
 
-    system.database.run(smartGroup(7, kLab));
+    system.database.run(smartGroup(7, kLab) +
+                        smartGroup(8, allOf({rule("ios_device_type", "is", "ipad")})));
     updateModel();
     ASSERT_TRUE(becomes(system, kStoredMembers, "7:101,103,104"));
     const auto hasTold = [&](const char* request, const QByteArray& body) {
@@ -143,6 +146,41 @@ TEST(SmartGroups, DevicesAndTheWebApplicationLearnTheMembers)
     ASSERT_TRUE(waitFor([&] { return server->log().count(kServing) == 2; }, kPatienceMs));
     EXPECT_EQ(system.database.read(rows), before);
     EXPECT_EQ(askAsDevice(system, "--tls", {"json={\"ucgId\":101}"}), wide);
+
+    system.database.run("INSERT INTO public.ios_device (udid, device_type) VALUES ('m103', 1)");
+    EXPECT_TRUE(becomes(system, kStoredMembers, "7:101,103,104 8:103"));
+}
+
+TEST(SmartGroups, WhoIsToldOfANewModelIsToldOfItsGroups)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    WholeSystem system;
+    addDevice(system);
+    system.database.run(smartGroup(7, kLab) + kPublishFilters);
+    ServerProcess server("-s");
+    ASSERT_TRUE(server.waitForLog(kServing));
+    // Its groups first, then the model's number.
+    const QStringList requests{"json={\"ucgId\":101}", "ZTtk", "user_id=101", "model_version=0"};
+    updateModel(); // the first one at all has no members to take over
+    const auto isToldOf = [&](int model) {
+        const QRegularExpression number(QString("last_model_version\\W+%1\\b").arg(model));
+        return waitFor(
+            [&] {
+                return number.match(QString::fromStdString(askAsDevice(system, "--tls", requests)))
+                    .hasMatch();
+            },
+            kPatienceMs);
+    };
+    ASSERT_TRUE(isToldOf(1));
+    EXPECT_THAT(askAsDevice(system, "--tls", requests), HasSubstr("smart group 7"));
+    for (const auto& [name, isMember] : {std::pair("LAB-2", false), {"LAB-1", true}}) {
+        system.database.run(smartGroup(7, allOf({rule("client_name", "is", name)})));
+        const int model = updateModel();
+        ASSERT_TRUE(isToldOf(model));
+        const std::string answer = askAsDevice(system, "--tls", requests);
+        EXPECT_EQ(answer.find("smart group 7") != std::string::npos, isMember) << answer;
+    }
 }
 
 TEST(SmartGroups, ReportsAndIdentitiesMoveAClientInBothServers)
