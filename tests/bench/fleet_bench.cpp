@@ -1,10 +1,14 @@
 // Both server processes with a fleet, and with one ten times as large: what each phase of its day
-// takes, and whether a single device is still answered meanwhile.
+// takes, and whether a single device is still answered meanwhile. At last the whole fleet reports
+// once more while nobody else works, while administrators do, and with newcomers besides.
 //
 //     bench_fleet [CLIENTS]    the smaller fleet, 25,000 unless told; a multiple of 250
+#include "admindb/locks.h"
 #include "bench/own_folders_main.h"
 #include "bench/tls_yardsticks.h"
 #include "runtime/db/query.h"
+#include "runtime/db/transaction.h"
+#include "runtime/names/object_types.h"
 #include "runtime/settings.h"
 #include "support/admin_server.h"
 #include "support/client_server.h"
@@ -16,6 +20,7 @@
 #include "ztdevice/exchange.h"
 
 #include <future>
+#include <span>
 #include <thread>
 
 namespace {
@@ -29,7 +34,8 @@ constexpr int kClientsInAGroup = 250;
 constexpr int kSmartGroups = 200;
 constexpr int kFilesets = 500;
 constexpr int kFilesetsOfAClient = 10;
-constexpr int kBoosters = 4; // and as many IO threads
+constexpr int kBoosters = 4;   // and as many IO threads
+constexpr int kArchived = 100; // the last clients, which administrators lock out at last
 constexpr quint16 kPort = 20017;
 constexpr int kPatienceMs = 600'000;
 
@@ -114,13 +120,17 @@ public:
 
     void logOn(int client)
     {
-        gpb_client::Login login;
-        login.set_client_name(fillText("Lab%1-%2", client % kSmartGroups, client).toStdString());
-        login.set_fingerprint("M" + std::to_string(kFirstClient + client));
-        login.set_root_free_space(1 << 30);
-        m_socket.write(requestBytes("Z2BL", 0, serializeToByteArray(login)));
-        require(read<gpb_client::LoginResponse>().last_user_id() == quint64(kFirstClient + client),
+        const QString name = fillText("Lab%1-%2", client % kSmartGroups, client);
+        require(idAfterLogon(name, "M" + std::to_string(kFirstClient + client)) ==
+                    quint64(kFirstClient + client),
                 "a logon is refused");
+    }
+
+    // A computer that nobody knows.
+    void askToJoin(int number)
+    {
+        require(idAfterLogon(fillText("New-%1", number), "N" + std::to_string(number)) == 0,
+                "a stranger is let in");
     }
 
     int tickle(int client) // the model number
@@ -144,15 +154,16 @@ public:
         return revisions;
     }
 
-    void report(int client, const std::vector<quint32>& revisions)
+    void report(int client, const std::vector<quint32>& revisions, int version)
     {
         gpb_client::FilesetStatusList list;
         list.set_ucgid(quint64(kFirstClient + client));
         for (const quint32 revision : revisions) {
             gpb_client::FilesetStatus& status = *list.add_filesetstatus();
             status.set_fs_revision_id(revision);
-            status.set_version(1);
+            status.set_version(quint32(version));
             status.set_status(4);
+            status.add_scripts()->set_file_id(revision);
         }
         m_socket.write(requestBytes("fsV2", 0, serializeToByteArray(list)));
         require(waitForAvailable(m_socket, sizeof(ServerReply), kPatienceMs), "no acknowledgement");
@@ -160,6 +171,16 @@ public:
     }
 
 private:
+    quint64 idAfterLogon(const QString& name, const std::string& machineId) // 0: refused
+    {
+        gpb_client::Login login;
+        login.set_client_name(name.toStdString());
+        login.set_fingerprint(machineId);
+        login.set_root_free_space(1 << 30);
+        m_socket.write(requestBytes("Z2BL", 0, serializeToByteArray(login)));
+        return read<gpb_client::LoginResponse>().last_user_id();
+    }
+
     template <typename Message>
     Message read()
     {
@@ -192,14 +213,16 @@ double timeOfOneDevice(SSL_CTX* context)
     return Client(context, kPort).ask(tickleOf(0), {}, 4) ? secondsSince(start) : INFINITY;
 }
 
-// Seconds for which the open transaction that holds a lock of the model has lasted.
+// Seconds for which the transaction has lasted that has the cycle's lock for itself.
 double ageOfCycle()
 {
     ZT::DatabaseQuery query(
         ZT::DatabaseMgr::getConnection(),
         "SELECT COALESCE(extract(epoch FROM clock_timestamp() - min(xact_start)), 0) "
-        "FROM pg_stat_activity WHERE datname = current_database() "
-        "AND pid IN (SELECT pid FROM pg_locks WHERE locktype = 'advisory')");
+        "FROM pg_stat_activity WHERE datname = current_database() AND pid IN ("
+        "  SELECT pid FROM pg_locks WHERE locktype = 'advisory' AND objid = ? AND granted "
+        "  AND mode = 'ExclusiveLock')");
+    query.addBindValue(kCycleLock);
     query.exec();
     query.next();
     return query.value(0).toDouble();
@@ -214,9 +237,63 @@ std::jthread sample(const std::function<double()>& measure, std::vector<double>&
     });
 }
 
+// Seconds that the slowest request takes of an administrator who locks, archives, adds and
+// duplicates clients; for ever when one is refused.
+double timeOfAdministrator(ConsoleClient& console, int clients)
+{
+    using namespace gpb_server;
+    static std::atomic<int> number{0};
+    const int round = ++number;
+    UserStatusDataResponse unlocked;
+    UserClientGroupCloneDataList tracked, archived, added, duplicated;
+    for (int i = 0; i < kArchived; ++i) {
+        const quint64 id = quint64(kFirstClient + (round * 977 + i) % (clients - kArchived));
+        unlocked.add_userstatus()->set_ucgid(id);
+        tracked.add_userdata()->set_id(id);
+        archived.add_userdata()->set_id(quint64(kFirstClient + clients - kArchived + i));
+    }
+    UserClientGroupCloneData& client = *added.add_userdata();
+    client.set_id(0);
+    client.set_type(ItemType::Client);
+    client.set_parent_id(kFirstGroup);
+    client.set_name("Added-" + std::to_string(round));
+    duplicated.add_userdata()->set_id(quint64(kFirstClient + round % clients));
+
+    const std::tuple<AdminRequestType, quint64, const google::protobuf::MessageLite&> requests[] = {
+        {ZTS_SERVER_LOCK_UNLOCK_CLIENT, 0, unlocked},
+        {ZTS_UCG_BATCH_CHANGE_STATE, 0, tracked},
+        {ZTS_UCG_BATCH_CHANGE_STATE, 1, archived},
+        {ZTS_NEW_USERS, 0, added},
+        {ZTS_DUPLICATE_USER, 0, duplicated}};
+    double longest = 0;
+    for (const auto& [code, field, message] : requests) {
+        const auto start = Clock::now();
+        const auto answer = console.ask(code, {field}, serializeToByteArray(message));
+        if (!answer || answer->result() != 0) {
+            std::printf("%s: %d\n", AdminRequestType_Name(code).c_str(),
+                        answer ? answer->result() : 0);
+            return INFINITY;
+        }
+        longest = std::max(longest, secondsSince(start));
+    }
+    return longest;
+}
+
+// One round in which all devices log on, tickle and report.
+struct Round {
+    const char* name;
+    bool hasAdministrators;
+    int newcomers;
+    double longestCycle = 0, longestRequest = 0;
+};
+
 struct Figures {
     const std::shared_ptr<SSL_CTX> context{clientContext(certificatesPath()), SSL_CTX_free};
     std::vector<std::pair<const char*, double>> phases; // in seconds
+    std::vector<Round> rounds{{"all report, nobody else works", false, 0},
+                              {"all report, administrators work", true, 0},
+                              {"all report, and newcomers", true, 250}};
+    int deadlocks = 0;
     std::vector<double> idleDevice, device, cycleAges;
     qint64 clientServerKiB = 0, adminServerKiB = 0;
 
@@ -290,14 +367,22 @@ Figures measure(int clients)
     figures.watch("manifests", [&] {
         relay(clients, [&](Booster& booster, int n) { revisions[n] = booster.fetchManifest(n); });
     });
-    figures.watch("statuses, until all are written", [&] {
-        relay(clients, [&](Booster& booster, int n) { booster.report(n, revisions[n]); });
+    // A few devices at first, as everywhere: the database keeps the plans that suit them.
+    const auto reportAll = [&](int devices, int version) {
+        relay(devices, [&](Booster& booster, int n) { booster.report(n, revisions[n], version); });
         // Or half a minute's wait for the next cycle would be all that is measured.
         BusPeer(certificatesPath()).publish(nats_subjects::kServerUpdateModelFinished, "{}");
-        waitForCount(database, "admin.user_status", clients * kFilesetsOfAClient);
-    });
+        waitForCount(database, fillText("admin.user_status WHERE fileset_version = %1", version),
+                     devices * kFilesetsOfAClient);
+    };
+    for (const int version : {1, 2}) {
+        reportAll(kBoosters, version);
+        database.run("ANALYZE admin.user_status, admin.user_status_scripts");
+    }
+    figures.watch("statuses, until all are written", [&] { reportAll(clients, 3); });
 
-    const auto console = admin.logOn(admin.openSessionWithAllKeys("anna"));
+    const QString key = admin.openSessionWithAllKeys("anna");
+    const auto console = admin.logOn(key);
     const auto read = [&](gpb_server::AdminRequestType code) {
         const ConsoleAnswer answer = console->ask(code).value();
         require(answer.result() == 0 && answer.data.size() > clients, "a console's list is short");
@@ -305,6 +390,43 @@ Figures measure(int clients)
     figures.watch("a console's tree", [&] { read(gpb_server::ZTS_GET_ALL_USERS_AND_GROUPS); });
     figures.watch("a console's statuses",
                   [&] { read(gpb_server::ZTS_SERVER_GET_ALL_CLIENT_STATS); });
+    for (int version = 4; Round & round : figures.rounds) {
+        // Somebody has looked at something, and left the session open.
+        const auto forgotten = ZT::DatabaseMgr::createConnection("forgotten session", false);
+        ZT::DatabaseTransaction open({}, forgotten);
+        std::vector<double> requests[2];
+        std::vector<std::jthread> administrators;
+        if (round.hasAdministrators) {
+            forgotten->execute("SET TRANSACTION ISOLATION LEVEL REPEATABLE READ; "
+                               "SELECT count(*) FROM admin.user");
+            for (std::vector<double>& times : requests)
+                administrators.push_back(sample(
+                    [&] {
+                        const thread_local auto console = admin.logOn(key);
+                        return timeOfAdministrator(*console, clients);
+                    },
+                    times));
+        }
+        const size_t seen = figures.cycleAges.size();
+        figures.watch(round.name, [&] {
+            relay(clients - kArchived, [](Booster& booster, int n) {
+                booster.logOn(n);
+                booster.tickle(n);
+            });
+            relay(round.newcomers, &Booster::askToJoin);
+            reportAll(clients - kArchived, version++);
+        });
+        administrators.clear();
+        for (const std::vector<double>& times : requests) {
+            if (!times.empty())
+                round.longestRequest = std::max(round.longestRequest, std::ranges::max(times));
+        }
+        round.longestCycle = std::ranges::max(std::span(figures.cycleAges).subspan(seen));
+    }
+    figures.deadlocks = database
+                            .read("SELECT deadlocks FROM pg_stat_database "
+                                  "WHERE datname = current_database()")
+                            .toInt();
     figures.clientServerKiB = server->peakMemoryKiB();
     figures.adminServerKiB = admin.process.peakMemoryKiB();
     return figures;
@@ -327,6 +449,19 @@ void run(int clients)
                 double(large.clientServerKiB - small.clientServerKiB) / (9 * clients));
     std::printf("%-34s %8lld %8lld  MiB\n", "admin server's peak memory",
                 small.adminServerKiB / 1024, large.adminServerKiB / 1024);
+    for (size_t i = 0; i < small.rounds.size(); ++i) {
+        const Round &few = small.rounds[i], &many = large.rounds[i];
+        std::printf("%-34s %8.2f %8.2f  s the longest cycle: %.1f and %.1f times the first%s\n",
+                    few.name, few.longestCycle, many.longestCycle,
+                    few.longestCycle / small.rounds[0].longestCycle,
+                    many.longestCycle / large.rounds[0].longestCycle,
+                    few.newcomers ? "" : " (goal: at most 2)");
+        if (few.hasAdministrators)
+            std::printf("%-34s %8.2f %8.2f  s (goal for 25,000 clients: at most %d)\n",
+                        "  longest request of a console", few.longestRequest, many.longestRequest,
+                        few.newcomers ? 6 : 2);
+    }
+    std::printf("%-34s %8d %8d  (goal: none)\n", "deadlocks", small.deadlocks, large.deadlocks);
     for (const Figures* one : {&small, &large}) {
         const double idle = quantile(one->idleDevice, 0.5), busy = quantile(one->device, 0.99);
         std::printf("99 of 100 new connections within %.1f ms, idle %.1f ms: %.1f times (goal: at "
