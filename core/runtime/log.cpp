@@ -80,9 +80,12 @@ void logMessage(int level, const QString& message)
                  QDateTime::currentDateTime().toString(QStringLiteral("yyyy-MM-dd h:mm:ss.zzz")),
                  thread ? thread->objectName() : QString(), levelWord(level), tag, message)
             .toUtf8();
-    if (echoLines) {
-        fwrite(line.constData(), 1, static_cast<size_t>(line.size()), stdout);
-        fflush(stdout);
+    // Once a process has a log, its errors go to standard error besides: the service manager shows
+    // them to whoever asks why a service is deaf.
+    if (echoLines || (level == kLogFatal && !tag.isEmpty())) {
+        FILE* const stream = echoLines ? stdout : stderr;
+        fwrite(line.constData(), 1, static_cast<size_t>(line.size()), stream);
+        fflush(stream);
     }
     LogFile::instance().write(line);
 }

@@ -55,7 +55,7 @@ int main(int argc, char** argv)
     }
     loadDotEnv(true, serverPaths().dotEnvFile.toUtf8());
     QDir::setCurrent(serverPaths().dataFolder);
-    setupLogging(serverPaths().ldapLog, kLogInfo, options.consoleLog, "root");
+    openProgramLog(serverPaths().ldapLog, options.consoleLog, "root");
     logLaunch();
     logPlatformBanner();
 
@@ -65,7 +65,7 @@ int main(int argc, char** argv)
         listServers();
         return 1;
     }
-    if (lockPidFile(serverPaths().ldapPidFile) != 0) {
+    if (lockPidFile(serverPaths().ldapPidFile, "ztldap") != 0) {
         logMessage(kLogFatal,
                    options.onlyServerId == 0
                        ? "Unable to lock PID file %1"

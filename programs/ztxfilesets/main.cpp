@@ -55,7 +55,7 @@ int run(QCoreApplication& application)
     if (!initServerPaths(defaultServerBasePath()))
         throw std::runtime_error("Cannot correctly determine configuration paths");
     loadDotEnv(true, serverPaths().dotEnvFile.toUtf8());
-    setupLogging(serverPaths().filesetsLog, kLogInfo, true, "root");
+    openProgramLog(serverPaths().filesetsLog, true, "root");
     logPlatformBanner();
     logMessage(kLogDebug, "Setting up signal handlers");
     installTerminationHandlers(application);

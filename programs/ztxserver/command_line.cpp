@@ -6,6 +6,7 @@
 #include "runtime/paths.h"
 #include "runtime/process/dot_env.h"
 #include "runtime/version.h"
+#include "startup/process_startup.h"
 
 #include <QFileInfo>
 #include <QStringList>
@@ -39,26 +40,58 @@ const char* const kUsage =
 struct OneShotCommand {
     const char* option;
     int (*run)(const maintenance::Call& call);
+    bool takesValue = false;   // right behind it; may be missing
+    const char* addition = ""; // an option of its own, anywhere on the line
+    bool additionTakesValue = false;
 };
 
 constexpr OneShotCommand kCommands[] = {
     {"-F", maintenance::resetFileCrcs},
-    {"-af", maintenance::printAdminFilters},
-    {"-sf", maintenance::printServerFilters},
+    {"-af", maintenance::printAdminFilters, true},
+    {"-sf", maintenance::printServerFilters, true},
     {"-p", nullptr},
     {"-m", maintenance::repair},
     {"-M", maintenance::repair},
-    {"-restore", maintenance::restoreModel},
+    {"-restore", maintenance::restoreModel, true, "-force"},
     {"-mHTML", nullptr},
     {"-resetInventory", maintenance::resetInventory},
     {"-clientIdentifiers", maintenance::printClientIdentifiers},
     {"-iosProperties", maintenance::printIosProperties},
-    {"-renewdbkey", maintenance::renewDatabaseKey},
+    {"-renewdbkey", maintenance::renewDatabaseKey, false, "-oldkey", true},
 };
+
+constexpr const char* kServerOptions[] = {"-k", "-v", "-a", "-s"};
+
+// What the command can't do anything with: passed over, a slip such as "-oldKey" would make it do
+// something else. Empty when there is nothing.
+QString foreignArgument(const OneShotCommand& command, const QStringList& arguments)
+{
+    for (int i = 1; i < arguments.size(); ++i) {
+        const QString& argument = arguments[i];
+        const auto isArgument = [&](const char* option) {
+            return argument == QLatin1String(option);
+        };
+        const auto other = std::ranges::find_if(
+            kCommands, [&](const OneShotCommand& one) { return isArgument(one.option); });
+        const bool isAddition = isArgument(command.addition);
+        if (isArgument("--basepath") || (isAddition && command.additionTakesValue))
+            ++i;
+        else if (other != std::end(kCommands))
+            i += other->takesValue && !arguments.value(i + 1).startsWith('-');
+        else if (!isAddition && std::ranges::none_of(kServerOptions, isArgument))
+            return argument.isEmpty() ? QStringLiteral("''") : argument;
+    }
+    return {};
+}
 
 int runOneShot(const OneShotCommand& command, const QStringList& arguments, const QString& value)
 {
-    setupLogging(serverPaths().otherLog, kLogInfo, true, "root");
+    openProgramLog(serverPaths().otherLog, true, "root");
+    if (const QString foreign = foreignArgument(command, arguments); !foreign.isEmpty()) {
+        logMessage(kLogFatal, "%1 does nothing: it doesn't know the argument %2", command.option,
+                   foreign);
+        return 1;
+    }
     return command.run ? command.run({arguments, value}) : 0;
 }
 
@@ -77,9 +110,10 @@ std::optional<int> parseServerCommandLine(int argc, char** argv, ServerOptions& 
             if (arguments[i] == "--basepath")
                 basePath = arguments.value(i + 1);
         }
-        if (!basePath.isEmpty()) // the start-up changes the folder
+        const bool hasBasePath = !basePath.isEmpty() && !basePath.startsWith('-');
+        if (hasBasePath) // the start-up changes the folder
             basePath = QFileInfo(basePath).absoluteFilePath();
-        if (!initServerPaths(basePath)) {
+        if (!hasBasePath || !initServerPaths(basePath)) {
             print(fillText("cannot correctly determine configuration paths, serious install error "
                            "(basePath: %1)\r\n",
                            basePath));

@@ -22,11 +22,11 @@ void openLog(const ServerOptions& options)
     const ServerPaths& paths = serverPaths();
     switch (options.mode) {
     case ServerOptions::Mode::Admin:
-        return setupLogging(paths.adminLog, kLogInfo, options.verbose, "ADM");
+        return openProgramLog(paths.adminLog, options.verbose, "ADM");
     case ServerOptions::Mode::Server:
-        return setupLogging(paths.serverLog, kLogInfo, options.verbose, "SRV");
+        return openProgramLog(paths.serverLog, options.verbose, "SRV");
     case ServerOptions::Mode::None:
-        return setupLogging(paths.otherLog, kLogInfo, options.verbose, "root");
+        return openProgramLog(paths.otherLog, options.verbose, "root");
     }
 }
 

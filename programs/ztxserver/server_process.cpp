@@ -97,7 +97,8 @@ std::optional<int> startMode(ZTServerApplication& application, Mode mode)
     if (mode == Mode::Server)
         ZT::setDatabaseMgrClassName(QStringLiteral("server"));
     // Before anything is subscribed: a second process would handle messages twice while it waits.
-    if (lockPidFile(mode == Mode::Admin ? paths.adminPidFile : paths.serverPidFile) != 0)
+    if ((mode == Mode::Admin ? lockPidFile(paths.adminPidFile, "ztxserver -a")
+                             : lockPidFile(paths.serverPidFile, "ztxserver -s")) != 0)
         return kStartFailed;
     startMetrics(mode); // a predecessor has kept their port for as long as the lock
     if (mode == Mode::Admin)

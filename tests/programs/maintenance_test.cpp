@@ -278,9 +278,9 @@ TEST(Maintenance, LooksAtFiltersClientsAndApps)
     EXPECT_FALSE(QFile::exists(serverPaths().adminPidFile));
 
     system.database.run("DROP FUNCTION admin.reset_ldap_extract_tmp_number_fountain");
-    for (const char* option : {"-F", "-m", "-af", "-sf", "-restore", "-resetInventory",
-                               "-clientIdentifiers", "-iosProperties", "-renewdbkey"})
-        EXPECT_THAT(ztxserver({option, "1"}, 1), HasSubstr("database open failure"));
+    for (const char* command : {"-F", "-m", "-af 1", "-sf 1", "-restore 1", "-resetInventory",
+                                "-clientIdentifiers", "-iosProperties", "-renewdbkey"})
+        EXPECT_THAT(ztxserver(QString(command).split(' '), 1), HasSubstr("database open failure"));
 }
 
 TEST(Maintenance, HasTheWebApplicationRestoreAModel)

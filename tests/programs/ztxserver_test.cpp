@@ -142,6 +142,13 @@ TEST(ZtxServerOptions, AnswersItsInformationalOptions)
         {{"-h"}, false, 0, "Usage: ztxserver [OPTION]\n    -v          log to console\n"},
         {{"-h"}, true, 255, "serious install error (basePath: /dev/null/nowhere)\r\n"},
         {{}, false, 10, ""},
+        {{"-a", "--basepath"}, false, 255, "serious install error (basePath: )\r\n"},
+        {{"-renewdbkey", "old.key"}, false, 1, "it doesn't know the argument old.key"},
+        {{"-renewdbkey", "--oldkey", "FILE"}, false, 1, "it doesn't know the argument --oldkey"},
+        {{"-oldKey", "FILE", "-renewdbkey"}, false, 1, "it doesn't know the argument -oldKey"},
+        {{"-m", "-force"}, false, 1, "it doesn't know the argument -force"},
+        {{"-restore", "7", "8", "-force"}, false, 1, "it doesn't know the argument 8"},
+        {{"-v", "-p", "-af", "x"}, false, 0, ""},
     };
     for (const auto& c : cases) {
         const Sandbox sandbox;

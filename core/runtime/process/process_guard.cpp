@@ -9,7 +9,7 @@
 #include <csignal>
 #include <sys/stat.h>
 
-int lockPidFile(const QString& path)
+int lockPidFile(const QString& path, const char* command)
 {
     // Released and removed by its destructor when the process exits.
     static QLockFile lock(path);
@@ -27,11 +27,13 @@ int lockPidFile(const QString& path)
     }
     qint64 holder = 0;
     QString host, program;
-    if (lock.getLockInfo(&holder, &host, &program))
+    if (lock.getLockInfo(&holder, &host, &program)) {
         logMessage(kLogFatal,
                    "failed to lock PID file, %1; other process is %2, current process is %3.", path,
                    holder, self);
-    else
+        if (lock.error() == QLockFile::LockFailedError)
+            logMessage(kLogFatal, "another %1 is running", command);
+    } else
         logMessage(kLogFatal, "failed to lock PID file; could not even read it");
     return -1;
 }
