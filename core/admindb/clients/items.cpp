@@ -101,17 +101,14 @@ bool dbUserCloneGroupExists(const ZT::DatabaseConnectionPtr& connection, ucgid_t
     return query.next();
 }
 
-int dbUserCloneGroupCountWithFlags(const ZT::DatabaseConnectionPtr& connection, quint32 flags)
-{
-    ZT::DatabaseQuery query(connection,
-                            "SELECT count(id) FROM admin.user_clone_group WHERE (flags & ?) <> 0");
-    query.addBindValue(flags);
-    return query.scalarInt();
-}
-
 int dbUserCloneGroupCountRemoteWipe(const ZT::DatabaseConnectionPtr& connection)
 {
-    return dbUserCloneGroupCountWithFlags(connection, FLAG_REMOTE_WIPE);
+    // A mark on a group or a clone wipes nothing.
+    ZT::DatabaseQuery query(connection, "SELECT count(*) FROM admin.user_clone_group "
+                                        "WHERE flags & ? <> 0 AND type NOT IN (?, ?, ?)");
+    query.bindValues(quint32(FLAG_REMOTE_WIPE), int(ItemType::Group), int(ItemType::Clone),
+                     int(ItemType::GroupClone));
+    return query.scalarInt();
 }
 
 int dbFindClientsByNameOrSerial(const ZT::DatabaseConnectionPtr& connection,

@@ -69,7 +69,6 @@ void dbObjectsGetAllItemsVector(const ZT::DatabaseConnectionPtr& connection, int
 bool dbUserCloneGroupExists(const ZT::DatabaseConnectionPtr& connection, ucgid_t id);
 
 // How many items have one of these bits.
-int dbUserCloneGroupCountWithFlags(const ZT::DatabaseConnectionPtr& connection, quint32 flags);
 int dbUserCloneGroupCountRemoteWipe(const ZT::DatabaseConnectionPtr& connection);
 
 // The oldest item with exactly this name; 0 when there is none.

@@ -129,6 +129,9 @@ void remoteWipe(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& 
 
     if (!isScheduled) {
         dbObjectsClearFlags(connection, {id}, FLAG_REMOTE_WIPE);
+    } else if (!isClientType(client.type)) {
+        logMessage(kLogInfo, "Only a client can be wiped, and %1 is none.", id);
+        throw ZT::RequestFailure(kNotApplicable);
     } else if (client.flags & FLAG_REMOTE_WIPE) {
         logMessage(kLogInfo,
                    "Attempted to prepare client ID %1 for remote wipe, but it was already "

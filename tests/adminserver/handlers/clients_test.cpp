@@ -226,6 +226,7 @@ TEST(Clients, AreArchivedLockedAndWipedAsFarAsTheLevelAllows)
         {ZTS_ADMIN_REMOTE_WIPE, {11, 1}, {}, kInvalidParameter},
         {ZTS_ADMIN_REMOTE_WIPE, {12, 1}, {}, kNotApplicable},
         {ZTS_ADMIN_REMOTE_WIPE, {~0ull, 0}, {}, kIllegalRequest},
+        {ZTS_ADMIN_REMOTE_WIPE, {10, 1}, {}, kNotApplicable}, // a group
         {ZTS_UCG_BATCH_CHANGE_STATE, {5}, client, kWrongParameter},
         {ZTS_UCG_BATCH_CHANGE_STATE, {(1ull << 32) + 1}, client, kWrongParameter},
         {ZTS_UCG_BATCH_CHANGE_MANAGEMENT_MODE, {3}, client, kWrongParameter},
