@@ -295,7 +295,7 @@ TEST(Filesets, AnUploadOutlivesRefusedChunksAndItsConnection)
     EXPECT_EQ(send(5, 0, 1000), kItemNotFound);
     EXPECT_THAT(workFolderNames(), IsEmpty());
     ASSERT_EQ(send(id, 0, 1000), kDone);
-    EXPECT_EQ(send(id, 0, 1000), kIllegalRequest);
+    EXPECT_EQ(send(id, 0, 1000), kDone) << "it begins anew";
     EXPECT_EQ(send(id, 2000, 900'000), kIllegalRequest);
     EXPECT_EQ(send(id, 1000, 900'000, {{6, 1}}), kInvalidCrc);
     EXPECT_EQ(send(id, 1000, 2000, {{2, 2}}), kIllegalRequest);
@@ -352,12 +352,26 @@ TEST(Filesets, AnUploadOutlivesRefusedChunksAndItsConnection)
     EXPECT_EQ(send(ids["deleted"], 1000, size), kItemNotFound);
     EXPECT_EQ(workFolderNames(), finished);
 
+    // A colleague neither goes on with an upload nor takes it away.
+    const auto colleague =
+        shop.server.logOn(shop.server.openSession("bert", "ztauth.filesets.modify"));
     ASSERT_EQ(send(ids["idle"], 0, 1000), kDone);
-    QFile idle(work + '/' + workFolderNames().value(1));
-    ASSERT_TRUE(idle.open(QIODevice::ReadOnly));
-    idle.setFileTime(QDateTime::currentDateTime().addSecs(-301), QFile::FileModificationTime);
-    EXPECT_TRUE(waitFor([&] { return workFolderNames() == finished; }));
-    EXPECT_EQ(send(ids["idle"], 1000, 2000), kIllegalRequest);
+    for (const quint64 from : {0, 1000}) {
+        EXPECT_EQ(resultOf(colleague->ask(ZTS_SEND_FILEFORK_DATA, fieldsOf(ids["idle"], from, 2000),
+                                          data.mid(from, 2000 - from))),
+                  kIllegalRequest);
+    }
+    EXPECT_EQ(send(ids["idle"], 1000, 2000), kDone);
+    // Whoever begins anew doesn't wait for a connection that is stuck in the middle of a chunk.
+    const auto stuck = shop.server.connect(shop.key);
+    ASSERT_TRUE(stuck->send(ZTS_SEND_FILEFORK_DATA, fieldsOf(ids["idle"], 2000, 900'000)));
+    stuck->socket().write(QByteArray(600'000, 'x'));
+    ASSERT_TRUE(
+        waitFor([&] { return QFileInfo(work + '/' + workFolderNames().value(1)).size() > 2000; }));
+    EXPECT_EQ(send(ids["idle"], 0, 1000), kDone);
+    stuck->socket().abort();
+    EXPECT_EQ(send(ids["idle"], 1000, size), kDone);
+    EXPECT_EQ(shop.download(ids["idle"]), data);
 
     // The level counts at the start and at the end.
     ASSERT_EQ(send(id, 0, 1000), kDone);

@@ -175,9 +175,13 @@ bool takeModelLock(const ZT::AdminRequestData& request, const ZT::DatabaseConnec
 void writeUploadedDataFile(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr&)
 {
     const gpb_server::AdminRequest& fields = request.request;
-    const UploadChunk chunk{quint32(fields.datafield1()), forkOfKind(fields.datafield2()),
-                            fields.datafield3(),          fields.datafield4(),
-                            fields.datafield5(),          quint32(fields.datafield6())};
+    const UploadChunk chunk{.owner = request.session.userName,
+                            .fileId = quint32(fields.datafield1()),
+                            .fork = forkOfKind(fields.datafield2()),
+                            .totalSize = fields.datafield3(),
+                            .position = fields.datafield4(),
+                            .length = fields.datafield5(),
+                            .crc = quint32(fields.datafield6())};
     const qint32 announced = fields.additionalbytes();
     if (announced < 0 || (announced > 0 && quint64(announced) != chunk.length)) {
         request.closeAfterAnswer();

@@ -28,11 +28,14 @@ using namespace admin_result;
 
 namespace {
 
-constexpr qint64 kIdleSeconds = 5 * 60;
+using Clock = std::chrono::steady_clock;
+
+constexpr std::chrono::minutes kIdleTime{5};
 constexpr quint64 kPieceSize = 256 << 10;
 
 // The file is open only while a chunk is written: many uploads may wait.
 struct Upload {
+    explicit Upload(const QString& name) : owner(name) {}
     ~Upload()
     {
         if (!path.isEmpty())
@@ -42,39 +45,66 @@ struct Upload {
     QString path; // of the temporary file
     quint64 size = 0;
     quint32 crc = 0;
+    // Guarded by the mutex
+    const QString owner;
+    bool isBeingWritten = false;
+    Clock::time_point lastChunk;
 };
 
 using ForkKey = std::pair<quint32, char>;
 
 std::mutex pendingUploadsMutex;
-std::map<ForkKey, std::unique_ptr<Upload>> pendingUploads; // null while a chunk is being written
+std::map<ForkKey, std::shared_ptr<Upload>> pendingUploads;
 
-// Has a fork's upload to itself, and puts it back if anything of it is left.
+// Has a fork's upload to itself while a chunk is written.
 class Claim {
 public:
-    explicit Claim(const ForkKey& key) : m_key(key)
+    explicit Claim(const UploadChunk& chunk) : m_key(chunk.fileId, chunk.fork)
     {
+        std::shared_ptr<Upload> replaced; // its file goes after the lock
         const std::lock_guard lock(pendingUploadsMutex);
-        const auto [entry, isNew] = pendingUploads.try_emplace(key);
-        m_upload = isNew ? std::make_unique<Upload>() : std::move(entry->second);
+        const auto entry = pendingUploads.find(m_key);
+        if (entry == pendingUploads.end()) {
+            m_upload = std::make_shared<Upload>(chunk.owner);
+        } else if (entry->second->owner != chunk.owner) {
+            return;
+        } else if (chunk.position == 0) {
+            // Also while another connection still waits for the rest of a chunk.
+            replaced = std::move(entry->second);
+            m_upload = std::make_shared<Upload>(chunk.owner);
+        } else if (!entry->second->isBeingWritten) {
+            m_upload = entry->second;
+        } else {
+            return;
+        }
+        m_upload->isBeingWritten = true;
+        pendingUploads[m_key] = m_upload;
     }
     ~Claim()
     {
         if (!m_upload)
             return;
         const std::lock_guard lock(pendingUploadsMutex);
-        if (m_upload->size > 0)
-            pendingUploads[m_key] = std::move(m_upload);
-        else
-            pendingUploads.erase(m_key);
+        m_upload->isBeingWritten = false;
+        m_upload->lastChunk = Clock::now();
+        if (const auto entry = pendingUploads.find(m_key);
+            m_upload->size == 0 && entry != pendingUploads.end() && entry->second == m_upload)
+            pendingUploads.erase(entry);
     }
 
-    // Null when another connection has it.
+    // Null when another connection or another administrator has it.
     Upload* upload() const { return m_upload.get(); }
+    // False once it has begun anew elsewhere.
+    bool isCurrent() const
+    {
+        const std::lock_guard lock(pendingUploadsMutex);
+        const auto entry = pendingUploads.find(m_key);
+        return entry != pendingUploads.end() && entry->second == m_upload;
+    }
 
 private:
     const ForkKey m_key;
-    std::unique_ptr<Upload> m_upload;
+    std::shared_ptr<Upload> m_upload;
 };
 
 // The bytes of one chunk on the connection.
@@ -197,7 +227,7 @@ int takeChunk(const UploadChunk& chunk, ChunkReader& reader, const UploadCheck& 
     if (chunk.position == 0 && !admit(ZT::DatabaseMgr::getConnection(), chunk.fileId, check))
         return kItemNotFound;
 
-    const Claim claim({chunk.fileId, chunk.fork});
+    const Claim claim(chunk);
     Upload* const upload = claim.upload();
     if (!upload)
         return kIllegalRequest;
@@ -222,6 +252,8 @@ int takeChunk(const UploadChunk& chunk, ChunkReader& reader, const UploadCheck& 
         return kDone;
     }
     upload->size = 0; // it ends here, however this goes
+    if (!claim.isCurrent())
+        return kIllegalRequest;
     return finishFork(chunk, file, check);
 }
 
@@ -269,14 +301,13 @@ int receiveDataFileUpload(const UploadChunk& chunk, ZT::SslSocket& socket, const
     return result;
 }
 
-void expireStaleUploads()
+void expireStaleUploads(Clock::time_point now)
 {
-    std::vector<std::unique_ptr<Upload>> dropped; // their files go after the lock
+    std::vector<std::shared_ptr<Upload>> dropped; // their files go after the lock
     const std::lock_guard lock(pendingUploadsMutex);
-    const QDateTime cutoff = QDateTime::currentDateTimeUtc().addSecs(-kIdleSeconds);
+    const Clock::time_point cutoff = now - kIdleTime;
     for (auto entry = pendingUploads.begin(); entry != pendingUploads.end();) {
-        // The time of a file that is gone is invalid, which is earlier than all others.
-        if (entry->second && QFileInfo(entry->second->path).lastModified() < cutoff) {
+        if (!entry->second->isBeingWritten && entry->second->lastChunk < cutoff) {
             dropped.push_back(std::move(entry->second));
             entry = pendingUploads.erase(entry);
         } else {

@@ -3,11 +3,16 @@
 // The chunks gather in a temporary file in ADMINWORK. With the last one it becomes the work copy,
 // the file's row gets size and CRC, and its revision is marked modified. A chunk that is refused
 // leaves the upload as it was, so that it can be sent again; only when the end itself fails, the
-// fork has to start anew. Any thread may call.
+// fork has to start anew.
+//
+// An upload belongs to the administrator who began it, from any of his sessions. His chunk at
+// position 0 begins it anew; others wait until nothing has come for five minutes. Any thread may
+// call.
 #pragma once
 
 #include "runtime/db/connection.h"
 
+#include <chrono>
 #include <functional>
 
 namespace ZT {
@@ -15,6 +20,7 @@ class SslSocket;
 }
 
 struct UploadChunk {
+    QString owner; // the administrator's name
     quint32 fileId = 0;
     char fork = 'D'; // or 'R'; all others are refused
     quint64 totalSize = 0;
@@ -34,8 +40,10 @@ using UploadCheck = std::function<void(const ZT::DatabaseConnectionPtr& connecti
 [[nodiscard]] int receiveDataFileUpload(const UploadChunk& chunk, ZT::SslSocket& socket,
                                         const UploadCheck& check);
 
-// Drops the uploads that nothing has been written to for five minutes.
-void expireStaleUploads();
+// Drops the uploads of which nothing has come for five minutes. By a clock that nobody sets: the
+// time of day may jump between two chunks.
+void expireStaleUploads(
+    std::chrono::steady_clock::time_point now = std::chrono::steady_clock::now());
 // Removes what a process that was killed has left of its uploads and copies. Not while any are
 // under way.
 void removeLostUploads();
