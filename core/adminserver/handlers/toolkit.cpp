@@ -12,6 +12,7 @@ gpb_server::Preferences takeAutoAddSettings(gpb_server::Preferences target,
     if (source.has_auto_add_new_mobile_clients())
         target.set_auto_add_new_mobile_clients(source.auto_add_new_mobile_clients());
     target.set_auto_conflict_resolution_type(source.auto_conflict_resolution_type());
+    target.set_default_license_assignment(source.default_license_assignment());
     return target;
 }
 

@@ -22,7 +22,7 @@ inline void requireDone(int result)
 }
 
 // `target` with the settings of `source` on how new devices are enrolled: the two groups that they
-// join, and what becomes of conflicts.
+// join, what becomes of conflicts, and which licences they get.
 gpb_server::Preferences takeAutoAddSettings(gpb_server::Preferences target,
                                             const gpb_server::Preferences& source);
 

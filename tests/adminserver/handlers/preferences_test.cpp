@@ -203,7 +203,7 @@ TEST(SavedPreferences, AreNotUndoneByAnEarlierSaveThatHasWaitedForAService)
     }));
 }
 
-TEST(SavedPreferences, OfWhoMayOnlyEnrolChangeThreeValues)
+TEST(SavedPreferences, OfWhoMayOnlyEnrolChangeFourValues)
 {
     if (!inOwnFolders(Network::Own))
         return;
@@ -223,6 +223,7 @@ TEST(SavedPreferences, OfWhoMayOnlyEnrolChangeThreeValues)
     expected.clear_auto_add_new_desktop_clients();
     expected.set_auto_add_new_mobile_clients(6);
     expected.set_auto_conflict_resolution_type(ConflictResolutionType(1));
+    expected.set_default_license_assignment(LicenseAssignmentType(1));
 
     const auto enrolment = office.server.logOn(
         office.server.openSession("bert", "ztauth.clients.manage_automatic_enrollment"));
