@@ -92,7 +92,7 @@ public:
     void addRollbackAction(std::function<void()> action);
 
     // Refuses the whole request (RequestFailure, -4) unless the administrator has `level` or a
-    // lower one on all of the items; one statement. dbHighestAdminLevel tells which keys there are.
+    // lower one on all of the items. dbHighestAdminLevel tells the rule, and which keys there are.
     void requireLevel(const DatabaseConnectionPtr& connection, const std::vector<ObjectKey>& items,
                       int level);
 

@@ -8,11 +8,11 @@ void ZT::AdminRequestData::requireLevel(const DatabaseConnectionPtr& connection,
     // Among them the server's own requests.
     if (session.userIds.isEmpty())
         return;
-    const std::optional<int> highest = dbHighestAdminLevel(connection, items, session.userIds);
-    if (!highest || *highest <= level)
+    const int highest = dbHighestAdminLevel(connection, items, session.userIds);
+    if (highest <= level)
         return;
     logMessage(kLogInfo, "[%1,%2] Refused: level %3 on an item that needs %4 or less", codeName(),
-               adminLabel(), *highest, level);
+               adminLabel(), highest, level);
     reply.set_datafield1(quint64(code()));
     m_isAnswerSuppressed = false; // the handler has sent nothing yet
     throw RequestFailure(admin_result::kPermissionDenied);

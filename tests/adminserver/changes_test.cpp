@@ -243,7 +243,7 @@ TEST_F(Levels, HoldForChanges)
         AdminIds admins = {1};
     } cases[] = {
         {"own row", {{Device, 1003}}, 2},
-        {"a client without a row below a hidden group", {{Device, 1002}}, 0},
+        {"a client without a row below a hidden group", {{Device, 1002}}, 3},
         {"a fileset without a row below a hidden group", {{Fileset, 1200}}, 3},
         {"a group below a hidden group", {{FilesetGroup, 1101}}, 3},
         {"a group that is named as a fileset", {{Fileset, 1102}}, 2},

@@ -2,6 +2,7 @@
 
 #include "messaging/change_data_manager.h"
 #include "proto/messages.h"
+#include "transport/ssl_socket.h"
 
 QList<int> Handled::types() const
 {
@@ -43,7 +44,8 @@ Handled AdminRequests::ask(gpb_server::AdminRequestType code, const QList<quint6
 Handled AdminRequests::ask(const AdminRequestKind& kind, const QList<quint64>& fields,
                            const QByteArray& data)
 {
-    ZT::AdminRequestData request;
+    ZT::SslSocket nobody(ZT::SslSocketMode::Usual, false, true);
+    ZT::AdminRequestData request(kind.isUpload() ? &nobody : nullptr);
     request.request.set_requesttype(kind.code);
     for (int i = 0; i < fields.size(); ++i) {
         const auto* field = gpb_server::AdminRequest::descriptor()->FindFieldByNumber(

@@ -1,5 +1,5 @@
 // Requests of an administrator, handled inside the test: real handlers, database, packets and audit
-// records, without server, socket and the check of the session's keys.
+// records, without server, socket and the check of the session's keys. An upload has no bytes.
 //
 //     TestDatabase database;
 //     AdminRequests admin;

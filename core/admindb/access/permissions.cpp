@@ -95,6 +95,33 @@ struct LevelChange {
     }
 };
 
+struct LevelTree {
+    const char* things; // a relation with id, original_id and path
+    PermissionTable levels;
+};
+
+const LevelTree kItemTree{"admin.user_clone_group", adminPermissionTable(KeyType::Device)};
+const LevelTree kFilesetTree{"(SELECT id, NULL::bigint AS original_id, path FROM admin.fileset "
+                             "UNION ALL SELECT id, NULL, path FROM admin.fileset_clone_group)",
+                             adminPermissionTable(KeyType::Fileset)};
+
+// The rule, but for clones: a relation with the id, the original and the level of each thing. The
+// stored levels are looked up one by one, since a join with all that an administrator has can take
+// half a minute.
+QString levelsIn(const LevelTree& tree)
+{
+    const auto stored = [&](const char* id) {
+        return fillText("(SELECT min(permissions) FROM admin.%1 WHERE %2 = %3 "
+                        "AND admin_id = ANY(:admins::bigint[]))",
+                        tree.levels.name, tree.levels.column, id);
+    };
+    return fillText("(SELECT thing.id, thing.original_id, coalesce(%1, (SELECT %2 "
+                    "FROM unnest(string_to_array(thing.path::text, '.')::bigint[]) AS above "
+                    "WHERE %3 = %2 LIMIT 1), %4) AS level FROM %5 thing) levels",
+                    stored("thing.id"), int(AdminPermissionLevel::Hidden), stored("above"),
+                    int(AdminPermissionLevel::Full), tree.things);
+}
+
 LevelsById readLevels(ZT::DatabaseQuery& query)
 {
     LevelsById levels;
@@ -226,56 +253,79 @@ LevelsById dbObjectsGetPermissionsMapForAdmins(const ZT::DatabaseConnectionPtr& 
         joinNumbers(admins, ", "));
 }
 
-std::optional<int> dbHighestAdminLevel(const ZT::DatabaseConnectionPtr& connection,
-                                       const std::vector<ObjectKey>& items, const AdminIds& admins)
+int dbHighestAdminLevel(const ZT::DatabaseConnectionPtr& connection,
+                        const std::vector<ObjectKey>& things, const AdminIds& admins)
 {
-    if (items.empty())
-        return {};
     // Signed: a number beyond bigint names nothing, and is no reason for the statement to fail.
     std::unordered_map<quint32, std::vector<qint64>> ids;
-    for (const ObjectKey& item : items)
-        ids[item.type == KeyType::FilesetGroup ? quint32(KeyType::Fileset) : item.type].push_back(
-            qint64(item.id));
+    for (const ObjectKey& thing : things)
+        ids[thing.type == KeyType::FilesetGroup ? quint32(KeyType::Fileset) : thing.type].push_back(
+            qint64(thing.id));
+    int highest = AdminPermissionLevel::Full;
 
-    ZT::DatabaseQuery query(connection, QStringLiteral(R"(
-        WITH clients AS (
-            SELECT unnest(:clients::bigint[]) AS id
-            UNION SELECT user_group_id FROM admin.association WHERE id = ANY(:associations::bigint[])
-        ), filesets AS (
-            SELECT unnest(:filesets::bigint[]) AS id
-            UNION SELECT fileset_id FROM admin.fileset_revision WHERE id = ANY(:revisions::bigint[])
-            UNION SELECT r.fileset_id FROM admin.file f
-                  JOIN admin.fileset_revision r ON r.id = f.fileset_revision_id
-                  WHERE f.id = ANY(:files::bigint[])
-        ), placed AS (
-            SELECT id, path FROM admin.fileset JOIN filesets USING (id)
-            UNION ALL SELECT id, path FROM admin.fileset_clone_group JOIN filesets USING (id)
-        )
-        SELECT max(level) FROM (
-            SELECT coalesce((SELECT min(permissions) FROM admin.admin_ucg_permissions
-                             WHERE ucg_id = c.id AND admin_id = ANY(:admins::bigint[])), 0) AS level
-            FROM clients c JOIN admin.user_clone_group USING (id)
-            UNION ALL
-            SELECT coalesce(
-                (SELECT min(permissions) FROM admin.admin_fileset_permissions
-                 WHERE fileset_or_group_id = placed.id AND admin_id = ANY(:admins::bigint[])),
-                (SELECT min(permissions) FROM admin.admin_fileset_permissions
-                 WHERE fileset_or_group_id = ANY(string_to_array(placed.path::text, '.')::bigint[])
-                   AND admin_id = ANY(:admins::bigint[])
-                 GROUP BY fileset_or_group_id HAVING min(permissions) = :hidden LIMIT 1),
-                0)
-            FROM placed
-        ) levels)"));
-    query.bindValue(":clients", ZT::idArray(ids[KeyType::Device]));
-    query.bindValue(":associations", ZT::idArray(ids[KeyType::Association]));
-    query.bindValue(":filesets", ZT::idArray(ids[KeyType::Fileset]));
-    query.bindValue(":revisions", ZT::idArray(ids[KeyType::FilesetRevision]));
-    query.bindValue(":files", ZT::idArray(ids[KeyType::File]));
+    if (ids.contains(KeyType::Fileset) || ids.contains(KeyType::FilesetRevision) ||
+        ids.contains(KeyType::File)) {
+        ZT::DatabaseQuery query(
+            connection,
+            QStringLiteral("SELECT max(level) FROM ") + levelsIn(kFilesetTree) +
+                QStringLiteral(" WHERE id = ANY(ARRAY("
+                               "SELECT unnest(:filesets::bigint[]) "
+                               "UNION SELECT fileset_id FROM admin.fileset_revision"
+                               "      WHERE id = ANY(:revisions::bigint[]) "
+                               "UNION SELECT r.fileset_id FROM admin.file f"
+                               "      JOIN admin.fileset_revision r ON r.id = f.fileset_revision_id"
+                               "      WHERE f.id = ANY(:files::bigint[])))"));
+        query.bindValue(":filesets", ZT::idArray(ids[KeyType::Fileset]));
+        query.bindValue(":revisions", ZT::idArray(ids[KeyType::FilesetRevision]));
+        query.bindValue(":files", ZT::idArray(ids[KeyType::File]));
+        query.bindValue(":admins", ZT::idArray(admins));
+        if (query.next())
+            highest = std::max(highest, query.valueInt(0));
+    }
+
+    // A second round only for clones, which lead to their originals.
+    std::vector<qint64>& items = ids[KeyType::Device];
+    std::unordered_set<qint64> seen;
+    while (!items.empty() || !ids[KeyType::Association].empty()) {
+        ZT::DatabaseQuery query(
+            connection, QStringLiteral("SELECT level, original_id FROM ") + levelsIn(kItemTree) +
+                            QStringLiteral(" WHERE id = ANY(ARRAY("
+                                           "SELECT unnest(:items::bigint[]) "
+                                           "UNION SELECT user_group_id FROM admin.association"
+                                           "      WHERE id = ANY(:associations::bigint[])))"));
+        query.bindValue(":items", ZT::idArray(items));
+        query.bindValue(":associations", ZT::idArray(ids[KeyType::Association]));
+        query.bindValue(":admins", ZT::idArray(admins));
+        items.clear();
+        ids[KeyType::Association].clear();
+        while (query.next()) {
+            highest = std::max(highest, query.valueInt(0));
+            const qint64 original = query.valueLongLong(1);
+            if (original != 0 && seen.insert(original).second)
+                items.push_back(original);
+        }
+    }
+    return highest;
+}
+
+std::unordered_set<quint64> dbHiddenFromAdmins(const ZT::DatabaseConnectionPtr& connection,
+                                               quint32 keyType, const AdminIds& admins)
+{
+    const LevelTree& tree = keyType == KeyType::Device ? kItemTree : kFilesetTree;
+    // Only what a stored "hidden" covers is looked at.
+    ZT::DatabaseQuery query(
+        connection,
+        fillText("SELECT id FROM %1 WHERE level = %2 AND original_id IS NULL AND id = ANY(ARRAY("
+                 "SELECT below.id FROM admin.%3 p JOIN %4 above ON above.id = p.%5 "
+                 "JOIN %4 below ON below.path <@ above.path "
+                 "WHERE p.admin_id = ANY(:admins::bigint[]) AND p.permissions = %2))",
+                 levelsIn(tree), int(AdminPermissionLevel::Hidden), tree.levels.name, tree.things,
+                 tree.levels.column));
     query.bindValue(":admins", ZT::idArray(admins));
-    query.bindValue(":hidden", int(AdminPermissionLevel::Hidden));
-    if (!query.next() || query.isNull(0))
-        return {};
-    return query.valueInt(0);
+    std::unordered_set<quint64> hidden;
+    while (query.next())
+        hidden.insert(query.valueULongLong(0));
+    return hidden;
 }
 
 BlockedClonesByReason dbGetBlockedClonesByPermission(const ZT::DatabaseConnectionPtr& connection,

@@ -7,6 +7,8 @@
 
 #include <QSet>
 
+#include <unordered_set>
+
 // A lower level grants more; an item without a row has Full. Any other number can be stored too.
 namespace AdminPermissionLevel {
 enum Value : int {
@@ -45,16 +47,23 @@ LevelsById dbObjectsGetAdminItemPermissions(const ZT::DatabaseConnectionPtr& con
 LevelsById dbObjectsGetPermissionsMapForAdmins(const ZT::DatabaseConnectionPtr& connection,
                                                const AdminIds& admins, quint32 keyType);
 
-// The most restricting level among the items, as the consoles' lists show them: a fileset or
-// fileset group without a row is Hidden when a group above it is. Nothing when no key names
-// anything.
+// The rule for what an administrator may do, which all checks of requests ask:
 //
-//     Device                   the client, group or clone
-//     Association              the client or group that it is stored with
-//     Fileset, FilesetGroup    whichever of the two has the id
-//     FilesetRevision, File    the fileset that owns it
-std::optional<int> dbHighestAdminLevel(const ZT::DatabaseConnectionPtr& connection,
-                                       const std::vector<ObjectKey>& items, const AdminIds& admins);
+// - A thing's own stored level decides; of several administrators the lowest.
+// - Without one it is Hidden when a group above it is stored as Hidden, and else Full. Change and
+//   Read on a group say nothing of what it holds: who means that sets them on all below it.
+// - A clone has at least the level of its original, through which it reaches the client.
+// - An association has that of the item it is stored with, a revision and a file that of their
+//   fileset.
+
+// The most restricting level among things of the types Device, Association, Fileset, FilesetGroup
+// (whichever of the two has the id), FilesetRevision and File. What doesn't exist is Full.
+int dbHighestAdminLevel(const ZT::DatabaseConnectionPtr& connection,
+                        const std::vector<ObjectKey>& things, const AdminIds& admins);
+
+// For lists: the clients and groups (Device), or the filesets and their groups, that are Hidden.
+std::unordered_set<quint64> dbHiddenFromAdmins(const ZT::DatabaseConnectionPtr& connection,
+                                               quint32 keyType, const AdminIds& admins);
 
 enum CloneBlockReason : int {
     DirectAccessBlock = 0,      // one of the administrators has Hidden on the item

@@ -98,6 +98,12 @@ std::map<quint32, FilesetStatusData> filesetStatuses(const ZT::DatabaseConnectio
 void getAllClientStats(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
     gpb_server::UserStatusDataResponse response = dbUsersGetAllClientsStatus(connection);
+    const auto hidden = dbHiddenFromAdmins(connection, KeyType::Device, request.session.userIds);
+    auto& statuses = *response.mutable_userstatus();
+    statuses.erase(
+        std::remove_if(statuses.begin(), statuses.end(),
+                       [&](const auto& status) { return hidden.contains(status.ucgid()); }),
+        statuses.end());
     const UserCache& enrolledAs = AuthUsernamesCache::instance();
     const UserCache& directoryUsers = LDAPUsersCache::instance();
     const ImagingSerialsCache& serials = ImagingSerialsCache::instance();

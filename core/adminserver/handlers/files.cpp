@@ -82,6 +82,11 @@ void listAllFilesWithName(ZT::AdminRequestData& request,
     gpb_server::FileSearchDataResponse hits;
     dbFilesGetAllFilesWithName(connection, nameOf(requiredPayload<NameComment>(request)), hits,
                                request.request.datafield1() != 0);
+    const auto hidden = dbHiddenFromAdmins(connection, KeyType::Fileset, request.session.userIds);
+    auto& files = *hits.mutable_filesearchdata();
+    files.erase(std::remove_if(files.begin(), files.end(),
+                               [&](const auto& file) { return hidden.contains(file.filesetid()); }),
+                files.end());
     request.setReplyMessage(hits);
 }
 

@@ -7,6 +7,7 @@
 #include "admindb/content/fileset_changes.h"
 #include "admindb/content/fileset_tree.h"
 #include "admindb/content/filesets.h"
+#include "admindb/content/revision_scripts.h"
 #include "adminserver/handlers/content_requests.h"
 #include "runtime/names/fileset_keys.h"
 
@@ -60,6 +61,23 @@ std::map<quint32, ObjectKey> topmostLosses(const ZT::DatabaseConnectionPtr& conn
     return topmost;
 }
 
+// Scripts may lie in other filesets, and their contents go into the properties. What the stored
+// lists name already may stay, also when it is hidden.
+void requireReadableScripts(ZT::AdminRequestData& request,
+                            const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
+                            const PropertyMap& wanted)
+{
+    const std::vector<quint32> stored =
+        scriptFilesOf(dbFilesetReturnProperties(connection, revisionId));
+    const IDSet present(stored.begin(), stored.end());
+    std::vector<ObjectKey> added;
+    for (const quint32 fileId : scriptFilesOf(wanted)) {
+        if (!present.contains(fileId))
+            added.push_back(fileKey(fileId));
+    }
+    request.requireLevel(connection, added, AdminPermissionLevel::Read);
+}
+
 } // namespace
 
 void getAllFilesetsAndGroups(ZT::AdminRequestData& request,
@@ -85,8 +103,9 @@ void getFilesetGroupInfo(ZT::AdminRequestData& request, const ZT::DatabaseConnec
 void getFilesetProperties(ZT::AdminRequestData& request,
                           const ZT::DatabaseConnectionPtr& connection)
 {
-    request.setReplyData(
-        dbFilesetReturnPropertiesXml(connection, quint32(request.request.datafield2())));
+    const auto revisionId = quint32(request.request.datafield2());
+    request.requireLevel(connection, {revisionKey(revisionId)}, AdminPermissionLevel::Read);
+    request.setReplyData(dbFilesetReturnPropertiesXml(connection, revisionId));
 }
 
 void answerWindowsDriverRootFolder(ZT::AdminRequestData& request,
@@ -117,6 +136,7 @@ void setFilesetProperties(ZT::AdminRequestData& request,
     if (!properties || request.additionalData.isEmpty())
         throw ZT::RequestFailure(kInvalidParameter);
     beginContentChange(request, connection, {revisionKey(revisionId)});
+    requireReadableScripts(request, connection, revisionId, *properties);
     request.changePacket.set_previous_payload(
         dbFilesetReturnPropertiesXml(connection, revisionId).toStdString());
     dbFilesetSetProperties(connection, revisionId, *properties, workCopiesOf(request, connection));
@@ -223,7 +243,8 @@ void deleteFilesetRevision(ZT::AdminRequestData& request,
         throw ZT::RequestFailure(kInvalidParameter);
     const qint64 successorId =
         payload.object().value(fileset_keys::kPreviousDefaultRevisionId).toInteger();
-    beginContentChange(request, connection, {revisionKey(revisionId)});
+    beginContentChange(request, connection);
+    request.requireLevel(connection, {revisionKey(revisionId)}, AdminPermissionLevel::Full);
     if (!dbFilesetRevisionDelete(connection, revisionId, successorId))
         throw ZT::RequestFailure(kWrongParameter);
 }

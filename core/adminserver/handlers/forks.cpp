@@ -201,6 +201,8 @@ void getFileforkData(ZT::AdminRequestData& request, const ZT::DatabaseConnection
 {
     const auto id = quint32(request.request.datafield1());
     const quint64 kind = request.request.datafield2();
+    request.requireLevel(connection, {kind == kContainerKind ? revisionKey(id) : fileKey(id)},
+                         AdminPermissionLevel::Read);
     std::shared_ptr<QFile> file;
     if (kind == kContainerKind)
         file = createFilesetContainerFile(connection, id);
@@ -217,10 +219,11 @@ void getFileforkData(ZT::AdminRequestData& request, const ZT::DatabaseConnection
 void getRevisionFileContents(ZT::AdminRequestData& request,
                              const ZT::DatabaseConnectionPtr& connection)
 {
+    const auto revisionId = quint32(request.request.datafield1());
+    request.requireLevel(connection, {revisionKey(revisionId)}, AdminPermissionLevel::Read);
     quint32 fileId = 0;
-    const QString path =
-        dbFilesetRevisionsGetFileWithExtension(connection, quint32(request.request.datafield1()),
-                                               QString::fromUtf8(request.additionalData), fileId);
+    const QString path = dbFilesetRevisionsGetFileWithExtension(
+        connection, revisionId, QString::fromUtf8(request.additionalData), fileId);
     const std::shared_ptr<QFile> file = path.isEmpty() ? nullptr : openFork(path);
     const qint64 size = file ? file->size() : 0;
     if (size > std::numeric_limits<qint32>::max())

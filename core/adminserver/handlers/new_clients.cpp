@@ -275,14 +275,13 @@ void duplicateUser(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPt
 void cloneBatchCreate(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
     const auto wanted = requiredPayload<gpb_server::CloneItemResponse>(request);
-    std::vector<ObjectKey> groups;
-    std::vector<ObjectKey> originals;
+    // Of the originals as well: what a clone's group gets is installed on them.
+    std::vector<ObjectKey> touched;
     for (const gpb_server::CloneItem& clone : wanted.items()) {
-        groups.push_back({KeyType::Device, clone.parent_id()});
-        originals.push_back({KeyType::Device, clone.original_id()});
+        touched.push_back({KeyType::Device, clone.parent_id()});
+        touched.push_back({KeyType::Device, clone.original_id()});
     }
-    request.requireLevel(connection, groups, AdminPermissionLevel::Change);
-    request.requireLevel(connection, originals, AdminPermissionLevel::Read);
+    request.requireLevel(connection, touched, AdminPermissionLevel::Change);
 
     const gpb_server::CloneItemResponse made = dbObjectsCloneItems(connection, wanted);
     for (const gpb_server::CloneItem& clone : made.items()) {

@@ -78,6 +78,21 @@ void applyPreferencesLater(ZT::AdminRequestData& request, Preferences saved,
     });
 }
 
+// Whoever sends new devices into a group adds to it. A console sends all preferences each time, so
+// only a group that the request changes is asked about.
+void requireLevelOnNewGroups(ZT::AdminRequestData& request,
+                             const ZT::DatabaseConnectionPtr& connection,
+                             const Preferences& current, const Preferences& wanted)
+{
+    std::vector<ObjectKey> groups;
+    for (const auto group :
+         {&Preferences::auto_add_new_desktop_clients, &Preferences::auto_add_new_mobile_clients}) {
+        if ((wanted.*group)() != (current.*group)())
+            groups.push_back({KeyType::Device, (wanted.*group)()});
+    }
+    request.requireLevel(connection, groups, AdminPermissionLevel::Change);
+}
+
 } // namespace
 
 void getPreferences(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
@@ -98,6 +113,7 @@ void adminSetPreferences(ZT::AdminRequestData& request, const ZT::DatabaseConnec
     fillPreferencesAnswer(connection, current);
     if (!request.session.mayUse(permission_keys::kGeneralChangePreferences))
         wanted = takeAutoAddSettings(current, wanted);
+    requireLevelOnNewGroups(request, connection, current, wanted);
     setChangePacketPreviousPayload(request.changePacket, current);
     setChangePacketPayload(request.changePacket, wanted);
 

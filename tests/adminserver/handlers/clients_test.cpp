@@ -244,7 +244,7 @@ TEST(Clients, AreArchivedLockedAndWipedAsFarAsTheLevelAllows)
               "INSERT INTO public.generic_genericclient (id, zephtor_id, serial_number) "
               "VALUES (1, 14, 'DMP1');"
               "INSERT INTO admin.admin_ucg_permissions "
-              "VALUES (2, 11, 2), (2, 10, 3), (2, 12, 3), (2, 14, 3)");
+              "VALUES (2, 11, 2), (2, 10, 3), (2, 12, 3), (2, 13, 0), (2, 14, 3)");
     const auto denied = [&](int code, const QList<quint64>& fields, const QByteArray& data = {}) {
         EXPECT_EQ(fleet.change(AdminRequestType(code), fields, data), kPermissionDenied) << code;
     };
