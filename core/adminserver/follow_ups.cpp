@@ -104,7 +104,7 @@ void collectImagingUsers(const gpb_server::DjangoServerDataList& servers)
         if (administrator.isEmpty())
             continue;
         const QString user = administrator.section(QLatin1Char(':'), 0, 0);
-        const QString password = administrator.section(QLatin1Char(':'), 1, 1);
+        const QString password = administrator.section(QLatin1Char(':'), 1);
         if (user.isEmpty() || password.isEmpty()) {
             logMessage(kLogFatal,
                        "The administrator of the imaging server %1 has no name or no password",

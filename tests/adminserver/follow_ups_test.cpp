@@ -58,12 +58,13 @@ TEST_F(FollowUps, LetImagingAdministratorsLogOn)
 
     ASSERT_TRUE(waitFor([&] { return companion.requests("POST *").size() == 4; }));
     EXPECT_EQ(bodies("POST imaging/*"),
-              QStringList({R"({"pwd":"b","user":"bert"})", R"({"pwd":"new","user":"anna"})",
+              QStringList({R"({"pwd":"b:more","user":"bert"})", R"({"pwd":"new","user":"anna"})",
                            R"({"pwd":"old","user":"anna"})"}));
-    EXPECT_EQ(bodies("POST auth/api/v1/imaging_users"),
-              QStringList{
-                  R"([{"full_name":"anna","imaging_user":true,"password":"new","username":"anna"},)"
-                  R"({"full_name":"bert","imaging_user":true,"password":"b","username":"bert"}])"});
+    EXPECT_EQ(
+        bodies("POST auth/api/v1/imaging_users"),
+        QStringList{
+            R"([{"full_name":"anna","imaging_user":true,"password":"new","username":"anna"},)"
+            R"({"full_name":"bert","imaging_user":true,"password":"b:more","username":"bert"}])"});
 }
 
 TEST_F(FollowUps, HaveTheDirectoryRead)
