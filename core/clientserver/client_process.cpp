@@ -172,8 +172,8 @@ std::optional<int> startClientServer(ZTServerApplication& application,
         return kStartFailed;
     }
     const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
-    controller.setSecurityHandler(
-        std::make_unique<msg::nats::ServerMessageSecurityHandler>(&controller));
+    controller.setSecurityHandler(std::make_unique<msg::nats::ServerMessageSecurityHandler>(
+        &controller, ServerDBCache::instance().certificates()));
 
     const ListenerSettings listener = readListenerSettings();
     logMessage(kLogInfo, "Zephtor Server process on encrypted port %1", clientServerPort());

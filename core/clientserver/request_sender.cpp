@@ -1,10 +1,11 @@
 #include "clientserver/request_sender.h"
 
 #include "clientserver/cache/server_db_cache.h"
-#include "messaging/message.h"
+#include "messaging/client_certificates.h"
 #include "runtime/text.h"
 #include "transport/trust/certificates.h"
 #include "transport/trust/revocation_store.h"
+#include "transport/trust/serial_number.h"
 
 #include <QCache>
 
@@ -25,7 +26,7 @@ void check(const RequestSender& sender, ucgid_t id, const std::optional<QString>
                               belongsTo(sender, id, machineId.value_or(QString())) ||
                               (sender.provenId == 0 && !machineId)))
         return;
-    ServerDBCache::instance().certificateOwners().readAgainSoon(sender.serialNumber);
+    ServerDBCache::instance().certificates()->readAgainSoon(sender.serialNumber);
     throw WrongSender(fillText("Client request with ucgid %1 does not match signature ucgid %2", id,
                                sender.provenId)
                           .toStdString());
@@ -61,12 +62,13 @@ RequestSender senderOf(const QSslCertificate& certificate)
     if (certificate.isNull())
         return {};
     const auto& [_, serialNumber, commonName, names] = subjectOf(certificate);
-    const CertificateRow row =
-        ServerDBCache::instance().certificateOwners().find(serialNumber).value_or(CertificateRow());
+    const msg::ClientCertificatePtr row =
+        ServerDBCache::instance().certificates()->find(serialNumber);
     // The list was asked after the handshake, but a session lasts.
-    const bool isRevoked = row.isRevoked || isCertificateRevoked(certificate);
-    const bool isBooster = names.isEmpty() ? !row.isDevice : names.contains(boosterHostName());
-    return {row.owner, serialNumber, commonName, isBooster && !isRevoked, isRevoked};
+    const bool isRevoked = (row && row->isRevoked) || isCertificateRevoked(certificate);
+    const bool isDevice = row && row->isDevice;
+    const bool isBooster = names.isEmpty() ? !isDevice : names.contains(boosterHostName());
+    return {row ? row->owner.id : 0, serialNumber, commonName, isBooster && !isRevoked, isRevoked};
 }
 
 RequestSender senderOf(const msg::Sender& origin)
@@ -74,12 +76,10 @@ RequestSender senderOf(const msg::Sender& origin)
     if (!origin.isProven())
         return {};
     const QByteArray serialNumber = QByteArray::number(origin.serial);
-    // A row that is newer than the last cycle has just been read for its key.
-    const CertificateRow row = ServerDBCache::instance()
-                                   .certificateOwners()
-                                   .find(serialNumber)
-                                   .value_or(CertificateRow{origin.id});
-    return {row.owner, serialNumber, origin.machineId, false, row.isRevoked};
+    const msg::ClientCertificatePtr row =
+        ServerDBCache::instance().certificates()->find(serialNumber);
+    return {row ? row->owner.id : origin.id, serialNumber, origin.machineId, false,
+            row && row->isRevoked};
 }
 
 void checkRequestUcgIdMatchesSignature(const RequestSender& sender, ucgid_t requestId)

@@ -22,12 +22,59 @@ namespace {
 constexpr auto kRetryRow = 1min;
 constexpr auto kReaderIdle = 5s;          // then it ends, and its connection with it
 constexpr qsizetype kMaxSerials = 10'000; // that wait to be read, and that are known to be missing
+constexpr qsizetype kTextsAtOnce = 5'000;
 
-const char* const kValidCertificates =
-    "SELECT zephtor_id, pem_data FROM ztauth_clientcertificate "
-    "LEFT OUTER JOIN generic_genericclient "
-    "ON generic_genericclient.id = ztauth_clientcertificate.client_id "
-    "WHERE revocation_date IS NULL AND usage = 0";
+// What a cycle compares; the text is read only once.
+struct Row {
+    ucgid_t client = 0;
+    bool isDevice = false;
+    bool isRevoked = false;
+    qint64 keyRow = 0;
+
+    bool isThatOf(const ClientCertificate& certificate) const
+    {
+        return client == certificate.owner.id && isDevice == certificate.isDevice &&
+               isRevoked == certificate.isRevoked && keyRow == certificate.keyRow;
+    }
+};
+
+QHash<QByteArray, Row> rowsOf(const ZT::DatabaseConnectionPtr& connection,
+                              const QSet<QByteArray>* serials)
+{
+    QString text = QStringLiteral(
+        "SELECT c.serial_number, gc.zephtor_id, c.usage, c.revocation_date IS NOT NULL, c.id "
+        "FROM ztauth_clientcertificate c LEFT JOIN generic_genericclient gc ON gc.id = "
+        "c.client_id");
+    if (serials)
+        text += QLatin1String(" WHERE c.serial_number = ANY(?::numeric[])");
+    ZT::DatabaseQuery query(connection, text);
+    if (serials) {
+        QStringList numbers;
+        for (const QByteArray& serial : *serials)
+            numbers.append(QString::fromLatin1(serial));
+        query.addBindValue(ZT::textArray(numbers));
+    }
+    query.exec();
+    QHash<QByteArray, Row> rows;
+    rows.reserve(query.size());
+    while (query.next()) {
+        const int usage = query.valueInt(2);
+        const bool isNative = usage == 0, isDevice = isNative || usage == 1;
+        const Row row{isDevice ? query.valueULongLong(1) : 0, isDevice, query.valueBool(3),
+                      isNative ? query.valueLongLong(4) : 0};
+        const QByteArray serial = query.valueString(0).toLatin1();
+        if (const auto first = rows.find(serial); first != rows.end())
+            *first = {first->client == row.client ? row.client : 0, first->isDevice || row.isDevice,
+                      first->isRevoked || row.isRevoked, std::max(first->keyRow, row.keyRow)};
+        else
+            rows.insert(serial, row);
+    }
+    for (Row& row : rows) {
+        if (row.isRevoked)
+            row.keyRow = 0;
+    }
+    return rows;
+}
 
 // An older device whose key doesn't fit can still sign.
 QByteArray agree(EVP_PKEY* serverKey, EVP_PKEY* clientKey, ucgid_t client)
@@ -53,33 +100,33 @@ QByteArray agree(EVP_PKEY* serverKey, EVP_PKEY* clientKey, ucgid_t client)
     }
 }
 
-// Null for a text that holds no certificate, and for one whose serial number has no short form:
-// its messages could not be told from others'.
-ClientCertificatePtr read(const QByteArray& pem, ucgid_t client, EVP_PKEY* serverKey)
+// 0 where it can't be read.
+qint64 expiryOf(const X509* certificate)
+{
+    tm time{};
+    return ASN1_TIME_to_tm(X509_get0_notAfter(certificate), &time) == 1 ? timegm(&time) : 0;
+}
+
+void readKey(ClientCertificate& certificate, const QByteArray& pem, EVP_PKEY* serverKey)
 {
     const X509Ptr x509 = certificateFromPem(pem);
-    const std::shared_ptr<EVP_PKEY> key(x509 ? X509_get_pubkey(x509.get()) : nullptr,
-                                        EVP_PKEY_free);
-    const qint64 serial = x509 ? serialNumberToInt64(x509.get()) : 0;
-    if (!key || serial == 0) {
+    certificate.publicKey.reset(x509 ? X509_get_pubkey(x509.get()) : nullptr, EVP_PKEY_free);
+    if (!certificate.publicKey) {
         logMessage(kLogFatal,
                    "Messaging::ServerMessageSecurityHandler: Received new certificate for ucg id "
                    "%1 but failed to read",
-                   client);
-        return nullptr;
+                   certificate.owner.id);
+        return;
     }
-    const auto certificate = std::make_shared<ClientCertificate>();
-    certificate->owner = {client, serial, firstCommonName(x509.get())};
-    certificate->publicKey = key;
+    certificate.owner.machineId = firstCommonName(x509.get());
+    certificate.expires = expiryOf(x509.get());
     try {
-        certificate->verifier = std::make_shared<PrivateKeySignatureVerifier>(key.get());
+        certificate.verifier =
+            std::make_shared<PrivateKeySignatureVerifier>(certificate.publicKey.get());
     } catch (const std::logic_error&) {
         // Said when such a client signs.
     }
-    certificate->sharedSecret = agree(serverKey, key.get(), client);
-    if (client == 0)
-        certificate->readAgainAt = Clock::now() + kRetryRow; // it may get its client any time
-    return certificate;
+    certificate.sharedSecret = agree(serverKey, certificate.publicKey.get(), certificate.owner.id);
 }
 
 std::shared_ptr<EVP_PKEY> readServerKey(const QByteArray& pem)
@@ -92,40 +139,53 @@ std::shared_ptr<EVP_PKEY> readServerKey(const QByteArray& pem)
 
 } // namespace
 
-ClientCertificates::ClientCertificates(const QByteArray& serverKeyPem)
-    : m_serverKeyPem(serverKeyPem), m_serverKey(readServerKey(serverKeyPem))
+ClientCertificatePtr ClientCertificates::find(const QByteArray& serialNumber) const
 {
-    ZT::DatabaseQuery rows(ZT::DatabaseMgr::getConnection(), kValidCertificates);
-    while (rows.next()) {
-        if (const auto certificate =
-                read(rows.valueByteArray(1), rows.valueULongLong(0), m_serverKey.get()))
-            m_items.insert(certificate->owner.serial, certificate);
-    }
+    const std::shared_lock lock(m_mutex);
+    return m_items.value(serialNumber);
 }
 
-ClientCertificatePtr ClientCertificates::find(qint64 serial)
+ClientCertificatePtr ClientCertificates::findValid(qint64 serial)
 {
-    std::shared_lock lock(m_mutex);
-    const ClientCertificatePtr known = m_items.value(serial);
-    lock.unlock();
-    if (!known || known->isDoubtful)
+    const QByteArray number = QByteArray::number(serial);
+    ClientCertificatePtr known = find(number);
+    if (!known || !known->owner.isProven() || !known->publicKey || known->isDoubtful)
         return nullptr;
-    if (known->readAgainAt != Clock::time_point::max() && known->readAgainAt <= Clock::now())
-        readSoon(serial);
+    if (known->readAgainAt <= Clock::now())
+        readSoon(number);
     return known;
+}
+
+void ClientCertificates::refresh(const ZT::DatabaseConnectionPtr& connection)
+{
+    readChanges(connection, nullptr);
+    const std::unique_lock lock(m_mutex);
+    m_readAgain.clear();
+}
+
+void ClientCertificates::readAgainSoon(const QByteArray& serialNumber)
+{
+    std::unique_lock lock(m_mutex);
+    if (serialNumber.isEmpty() || m_readAgain.contains(serialNumber))
+        return;
+    m_readAgain.insert(serialNumber);
+    lock.unlock();
+    readSoon(serialNumber);
 }
 
 bool ClientCertificates::needsLookUp(qint64 serial)
 {
+    const QByteArray number = QByteArray::number(serial);
     const std::shared_lock lock(m_mutex);
-    if (const auto known = m_items.constFind(serial); known != m_items.constEnd())
+    if (const auto known = m_items.constFind(number); known != m_items.constEnd())
         return (*known)->isDoubtful;
-    return serial != 0 && m_unknown.value(serial) <= Clock::now();
+    return serial != 0 && m_unknown.value(number) <= Clock::now();
 }
 
 bool ClientCertificates::lookUp(qint64 serial, qint64 bytes, std::function<void()> done)
 {
-    Waiting waiting{serial, m_places.take(1), m_bytes.take(bytes), std::move(done)};
+    Waiting waiting{QByteArray::number(serial), m_places.take(1), m_bytes.take(bytes),
+                    std::move(done)};
     if (!waiting.place || !waiting.bytes)
         return false;
     enqueue(std::move(waiting));
@@ -134,31 +194,33 @@ bool ClientCertificates::lookUp(qint64 serial, qint64 bytes, std::function<void(
 
 void ClientCertificates::onAdded(qint64 serial)
 {
+    const QByteArray number = QByteArray::number(serial);
     {
         const std::unique_lock lock(m_mutex);
-        m_unknown.remove(serial);
+        m_unknown.remove(number);
     }
-    readSoon(serial);
+    readSoon(number);
 }
 
 void ClientCertificates::onRevoked(qint64 serial)
 {
+    const QByteArray number = QByteArray::number(serial);
     {
         const std::unique_lock lock(m_mutex);
         // Not forgotten: a false notice would make a stranger of its device.
-        if (const auto known = m_items.find(serial); known != m_items.end()) {
+        if (const auto known = m_items.find(number); known != m_items.end()) {
             const auto doubtful = std::make_shared<ClientCertificate>(**known);
             doubtful->isDoubtful = true;
             *known = doubtful;
         }
     }
-    readSoon(serial); // also an unknown one: a query that is under way may be about to bring it
+    readSoon(number); // also an unknown one: a query that is under way may be about to bring it
 }
 
 void ClientCertificates::enqueue(Waiting waiting)
 {
     const std::lock_guard lock(m_queueMutex);
-    const qint64 serial = waiting.serial;
+    const QByteArray serial = waiting.serial;
     if (waiting.done)
         m_waiting.push_back(std::move(waiting));
     else if (m_wanted.size() >= kMaxSerials)
@@ -177,7 +239,7 @@ void ClientCertificates::runReader()
     reportStackOverflowsOfThisThread();
     std::unique_lock lock(m_queueMutex);
     while (m_wakeReader.wait_for(lock, kReaderIdle, [this] { return !m_wanted.isEmpty(); })) {
-        const QSet<qint64> serials = std::exchange(m_wanted, {});
+        const QSet<QByteArray> serials = std::exchange(m_wanted, {});
         std::vector<Waiting> served = std::exchange(m_waiting, {});
         lock.unlock();
         readRows(serials, served);
@@ -189,67 +251,122 @@ void ClientCertificates::runReader()
     m_hasReader = false;
 }
 
-void ClientCertificates::readRows(const QSet<qint64>& serials, const std::vector<Waiting>& waiting)
+std::vector<ClientCertificatePtr>
+ClientCertificates::readChanges(const ZT::DatabaseConnectionPtr& connection,
+                                const QSet<QByteArray>* serials)
 {
-    QStringList numbers;
-    for (const qint64 serial : serials)
-        numbers.append(QString::number(serial));
-    std::unique_lock lock(m_mutex);
-    const std::shared_ptr<EVP_PKEY> serverKey = m_serverKey;
-    lock.unlock();
+    const QHash<QByteArray, Row> rows = rowsOf(connection, serials);
+    struct Change {
+        QByteArray serial;
+        ClientCertificatePtr before;                 // null for a new one
+        std::shared_ptr<ClientCertificate> now = {}; // null for one whose rows have gone
+    };
+    std::vector<Change> changes;
+    QHash<qint64, ClientCertificate*> withoutKey;
 
-    Items found;
-    try {
-        ZT::DatabaseQuery rows(
-            ZT::DatabaseMgr::getConnection(),
-            QLatin1String(kValidCertificates) +
-                QLatin1String(" AND ztauth_clientcertificate.serial_number = ANY(?::numeric[])"));
-        rows.addBindValue(ZT::textArray(numbers));
-        while (rows.next()) {
-            if (const auto certificate =
-                    read(rows.valueByteArray(1), rows.valueULongLong(0), serverKey.get()))
-                found.insert(certificate->owner.serial, certificate);
+    std::shared_lock comparing(m_mutex);
+    const std::shared_ptr<EVP_PKEY> serverKey = m_serverKey;
+    const auto now = Clock::now();
+    for (auto row = rows.begin(); row != rows.end(); ++row) {
+        const ClientCertificatePtr known = m_items.value(row.key());
+        if (known && row->isThatOf(*known) && !known->isDoubtful && known->readAgainAt > now)
+            continue;
+        const bool hasKey = known && known->keyRow == row->keyRow;
+        const auto next = hasKey ? std::make_shared<ClientCertificate>(*known)
+                                 : std::make_shared<ClientCertificate>();
+        next->owner.id = row->client;
+        next->owner.serial = row.key().toLongLong();
+        next->isDevice = row->isDevice;
+        next->isRevoked = row->isRevoked;
+        next->isDoubtful = false;
+        // It may get its client any time.
+        const bool hasNoClient = row->keyRow != 0 && row->client == 0;
+        next->readAgainAt = hasNoClient ? now + kRetryRow : Clock::time_point::max();
+        next->keyRow = row->keyRow;
+        if (!hasKey && next->keyRow != 0)
+            withoutKey.insert(next->keyRow, next.get());
+        changes.push_back({row.key(), known, next});
+    }
+    const auto noteIfGone = [&](const QByteArray& serial, const ClientCertificatePtr& known) {
+        if (known && !rows.contains(serial))
+            changes.push_back({serial, known});
+    };
+    if (serials) {
+        for (const QByteArray& serial : *serials)
+            noteIfGone(serial, m_items.value(serial));
+    } else {
+        for (auto item = m_items.constBegin(); item != m_items.constEnd(); ++item)
+            noteIfGone(item.key(), item.value());
+    }
+    comparing.unlock();
+
+    const QList<qint64> texts = withoutKey.keys();
+    for (qsizetype first = 0; first < texts.size(); first += kTextsAtOnce) {
+        ZT::DatabaseQuery query(
+            connection,
+            "SELECT id, pem_data FROM ztauth_clientcertificate WHERE id = ANY(?::bigint[])");
+        query.addBindValue(ZT::idArray(texts.mid(first, kTextsAtOnce)));
+        while (query.next())
+            readKey(*withoutKey.value(query.valueLongLong(0)), query.valueByteArray(1),
+                    serverKey.get());
+    }
+
+    std::unique_lock changing(m_mutex);
+    if (serverKey != m_serverKey) {
+        changing.unlock();
+        return readChanges(connection, serials); // the secrets are the old key's
+    }
+    std::vector<ClientCertificatePtr> added;
+    for (const Change& change : changes) {
+        if (m_items.value(change.serial) != change.before)
+            continue; // has just been read by another thread, or become doubtful
+        if (!change.now) {
+            m_items.remove(change.serial);
+            continue;
         }
+        m_items.insert(change.serial, change.now);
+        if (!change.before)
+            added.push_back(change.now);
+    }
+    return added;
+}
+
+void ClientCertificates::readRows(const QSet<QByteArray>& serials,
+                                  const std::vector<Waiting>& waiting)
+{
+    std::vector<ClientCertificatePtr> added;
+    try {
+        added = readChanges(ZT::DatabaseMgr::getConnection(), &serials);
     } catch (const std::exception& error) {
         logMessage(kLogFatal,
                    "Messaging::ServerMessageSecurityHandler: on-demand load of certificate with "
                    "serial %1 failed: %2",
-                   numbers.first(), error.what());
+                   *serials.begin(), error.what());
         return;
     }
     // A notice can be here before its row: only what a request has asked for counts as missing.
-    QSet<qint64> requested;
+    QSet<QByteArray> requested;
     for (const Waiting& one : waiting)
         requested.insert(one.serial);
 
-    lock.lock();
-    if (serverKey != m_serverKey) {
-        lock.unlock();
-        return readRows(serials, waiting); // the secrets are the old key's
-    }
+    std::unique_lock lock(m_mutex);
     if (m_unknown.size() >= kMaxSerials)
         m_unknown.clear();
-    std::vector<Sender> added;
-    for (const qint64 serial : serials) {
-        if (const ClientCertificatePtr certificate = found.value(serial)) {
-            if (!std::exchange(m_items[serial], certificate))
-                added.push_back(certificate->owner);
+    for (const QByteArray& serial : serials) {
+        if (m_items.contains(serial))
             m_unknown.remove(serial);
-            continue;
-        }
-        m_items.remove(serial);
-        if (requested.contains(serial))
+        else if (requested.contains(serial))
             m_unknown.insert(serial, Clock::now() + kRetryRow);
     }
     lock.unlock();
-    for (const Sender& owner : added)
+    for (const ClientCertificatePtr& certificate : added)
         logMessage(kLogInfo,
-                   requested.contains(owner.serial)
+                   requested.contains(QByteArray::number(certificate->owner.serial))
                        ? "Messaging::ServerMessageSecurityHandler: loaded cert with serial %1 for "
                          "ucgid %2 on demand (missed add-notification)"
                        : "Messaging::ServerMessageSecurityHandler: received cert with serial %1 "
                          "for ucgid %2",
-                   owner.serial, owner.id);
+                   certificate->owner.serial, certificate->owner.id);
 }
 
 void ClientCertificates::setServerKey(const QByteArray& pem)
@@ -262,20 +379,24 @@ void ClientCertificates::setServerKey(const QByteArray& pem)
     const std::shared_ptr<EVP_PKEY> key = readServerKey(pem);
     if (!key)
         return;
-    Items renewed;
-    renewed.reserve(old.size());
-    for (const ClientCertificatePtr& item : old) {
+    const auto renew = [&](const ClientCertificatePtr& item) -> ClientCertificatePtr {
+        if (!item->publicKey)
+            return item;
         const auto next = std::make_shared<ClientCertificate>(*item);
         next->sharedSecret = agree(key.get(), item->publicKey.get(), item->owner.id);
-        renewed.insert(item->owner.serial, next);
-    }
+        return next;
+    };
+    Items renewed;
+    renewed.reserve(old.size());
+    for (auto item = old.begin(); item != old.end(); ++item)
+        renewed.insert(item.key(), renew(item.value()));
     lock.lock();
     m_serverKeyPem = pem;
     m_serverKey = key;
-    // What came or went meanwhile is read when it is asked for.
-    m_items.removeIf([&](const auto& item) { return old.value(item.key()) != item.value(); });
-    for (auto item = m_items.begin(); item != m_items.end(); ++item)
-        item.value() = renewed.value(item.key());
+    for (auto item = m_items.begin(); item != m_items.end(); ++item) {
+        const bool hasChanged = old.value(item.key()) != item.value(); // a few, meanwhile
+        item.value() = hasChanged ? renew(item.value()) : renewed.value(item.key());
+    }
 }
 
 } // namespace msg

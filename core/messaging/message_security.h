@@ -43,6 +43,9 @@ public:
     virtual Message verifyRequest(const Message& request) = 0;
     // The reply, addressed to the request's reply subject.
     virtual Message encryptReply(const Message& request, const QByteArray& payload) = 0;
+    // Whether something that isn't encrypted may be sent to the request's reply subject, of which
+    // anybody can say that it is his. The request needn't have been verified.
+    virtual bool mayHearInClear(const Message& /*request*/) { return true; }
     // Called before each `connected` signal, with the key of the new connection.
     virtual void setPrivateKey(const QByteArray&) {}
 };

@@ -1,6 +1,6 @@
 #include "messaging/messaging_controller.h"
 
-#include "messaging/nats_key_value.h"
+#include "messaging/bucket_guard.h"
 #include "messaging/publisher.h"
 #include "messaging/subscriptions.h"
 #include "runtime/errors.h"
@@ -56,7 +56,8 @@ struct MessagingController::Private {
                              [this] { subscriptions.retryFailed(); }})),
           subscriptions(
               intervals.consumerAckWait, std::bind_front(&Private::prepareIncoming, this),
-              [this] { connection->noteMessage(); }, [this] { return connection->session(); }),
+              std::bind_front(&Private::refuse, this), [this] { connection->noteMessage(); },
+              [this] { return connection->session(); }),
           publisher(*connection, intervals)
     {}
 
@@ -66,15 +67,21 @@ struct MessagingController::Private {
         return {QByteArray::fromStdString(configuration.client_private_key()), serverSecurity};
     }
 
+    // Called with `mutex` held.
+    bool isEncrypted(const Message& message) const
+    {
+        const QString subject = message.subjectText();
+        return std::any_of(encrypted.begin(), encrypted.end(),
+                           [&](const QRegularExpression& e) { return subject.contains(e); });
+    }
+
     std::optional<Message> prepareIncoming(const Message& message, std::function<void()> again)
     {
         std::shared_ptr<ServerMessageSecurityHandlerBase> server;
         std::shared_ptr<ClientMessageSecurityHandlerBase> device;
         {
             const std::lock_guard lock(mutex);
-            const QString subject = message.subjectText();
-            if (std::none_of(encrypted.begin(), encrypted.end(),
-                             [&](const QRegularExpression& e) { return subject.contains(e); }))
+            if (!isEncrypted(message))
                 return message;
             server = serverSecurity;
             device = deviceSecurity;
@@ -87,6 +94,27 @@ struct MessagingController::Private {
             return server->verifyRequest(message);
         throw logicError("Message %1 should be decrypted but no security handler is set",
                          message.subject);
+    }
+
+    // So that its sender needn't wait for a time-out.
+    void refuse(const Message& request, const char* header, const char* value)
+    {
+        std::shared_ptr<ServerMessageSecurityHandlerBase> server;
+        {
+            const std::lock_guard lock(mutex);
+            if (isEncrypted(request))
+                server = serverSecurity;
+        }
+        const SessionPtr session = connection->session();
+        const QByteArray inbox = request.replySubject();
+        if (!session || inbox.isEmpty() || (server && !server->mayHearInClear(request)))
+            return;
+        natsMsg* created = nullptr;
+        if (natsMsg_Create(&created, inbox.constData(), nullptr, nullptr, 0) != NATS_OK)
+            return;
+        const NatsMessage answer(created);
+        natsMsgHeader_Set(created, header, value);
+        natsConnection_PublishMsg(session->connection(), created);
     }
 
     SessionPtr sessionOrThrow(const char* text) const
@@ -219,8 +247,7 @@ void MessagingController::reply(const Message& request, const QByteArray& payloa
                                 const Headers& headers)
 {
     const SessionPtr session = d->sessionOrThrow("Nats::Message::reply: No NATS connection");
-    const QByteArray replySubject = request.replySubject();
-    if (replySubject.isEmpty())
+    if (request.replySubject().isEmpty())
         throw std::logic_error("Nats::Message::reply: No reply subject found");
     std::shared_ptr<ServerMessageSecurityHandlerBase> server;
     std::shared_ptr<ClientMessageSecurityHandlerBase> device;
@@ -241,7 +268,7 @@ void MessagingController::reply(const Message& request, const QByteArray& payloa
     const natsStatus status = natsConnection_PublishMsg(session->connection(), library.get());
     if (status == NATS_OK)
         return;
-    sendNoResponderReply(session, replySubject);
+    replyUnavailable(request);
     throw logicError("%1: sending a fake 'no responder' reply.", natsText(status));
 }
 
@@ -256,7 +283,7 @@ void MessagingController::replyError(const Message& request, quint32 code, const
 
 void MessagingController::replyUnavailable(const Message& request)
 {
-    sendNoResponderReply(d->connection->session(), request.replySubject());
+    d->refuse(request, "Status", "503");
 }
 
 bool MessagingController::isConnected() const
@@ -296,6 +323,12 @@ std::unique_ptr<KeyValueReaderBase> MessagingController::createKeyValueReader(co
 std::unique_ptr<KeyValueWriterBase> MessagingController::createKeyValueWriter(const QString& bucket)
 {
     return std::make_unique<KeyValueWriter>(d->connection, bucket);
+}
+
+std::unique_ptr<KeyValueWriterBase> MessagingController::guardBucket(const QString& bucket,
+                                                                     const QByteArray& keys)
+{
+    return std::make_unique<BucketGuard>(d->connection, bucket, keys);
 }
 
 void MessagingController::subscribeTo(Subscription* subscription)

@@ -90,6 +90,8 @@ public:
                               std::function<void(natsConnStatus)> changed) override;
     std::unique_ptr<KeyValueReaderBase> createKeyValueReader(const QString& bucket) override;
     std::unique_ptr<KeyValueWriterBase> createKeyValueWriter(const QString& bucket) override;
+    // See bucket_guard.h.
+    std::unique_ptr<KeyValueWriterBase> guardBucket(const QString& bucket, const QByteArray& keys);
     void subscribeTo(Subscription* subscription) override;
     void addEncryptedSubject(const QByteArray& pattern) override;
 

@@ -58,26 +58,26 @@ Bucket::Open Bucket::open() const
     return {session, {store, kvStore_Destroy}};
 }
 
-KeyValueWriter::KeyValueWriter(std::shared_ptr<const Connection> connection, const QString& bucket)
-    : m_bucket(std::move(connection), bucket, Bucket::IfMissing::Create)
+void Bucket::put(const QByteArray& key, const QByteArray& value) const
 {
-    m_bucket.open();
-}
-
-void KeyValueWriter::put(const QByteArray& key, const QByteArray& value)
-{
-    const natsStatus status = kvStore_Put(nullptr, m_bucket.open().store.get(), key.constData(),
+    const natsStatus status = kvStore_Put(nullptr, open().store.get(), key.constData(),
                                           value.constData(), int(value.size()));
     if (status != NATS_OK)
         throw logicError("Error putting value %1 for key %2: %3 (%4)",
                          fillText("(%1 bytes)", value.size()), key, natsText(status), status);
 }
 
-void KeyValueWriter::remove(const QByteArray& key)
+void Bucket::remove(const QByteArray& key) const
 {
-    const natsStatus status = kvStore_Delete(m_bucket.open().store.get(), key.constData());
+    const natsStatus status = kvStore_Delete(open().store.get(), key.constData());
     if (status != NATS_OK && status != NATS_NOT_FOUND)
         throw logicError("Error deleting value for key %1: %2 (%3)", key, natsText(status), status);
+}
+
+KeyValueWriter::KeyValueWriter(std::shared_ptr<const Connection> connection, const QString& bucket)
+    : m_bucket(std::move(connection), bucket, Bucket::IfMissing::Create)
+{
+    m_bucket.open();
 }
 
 // A bucket can be missing for long, and is asked for again and again.

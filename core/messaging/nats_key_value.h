@@ -21,7 +21,10 @@ public:
         SessionPtr session; // the store needs its connection
         std::shared_ptr<kvStore> store;
     };
-    Open open() const; // throws std::logic_error
+    // These throw std::logic_error.
+    Open open() const;
+    void put(const QByteArray& key, const QByteArray& value) const;
+    void remove(const QByteArray& key) const; // a missing key is no failure
     SessionPtr session() const { return m_connection->session(); }
     const QString& name() const { return m_name; }
 
@@ -35,8 +38,8 @@ class KeyValueWriter : public KeyValueWriterBase {
 public:
     // Throws when the bucket can be neither opened nor created.
     KeyValueWriter(std::shared_ptr<const Connection> connection, const QString& bucket);
-    void put(const QByteArray& key, const QByteArray& value) override;
-    void remove(const QByteArray& key) override;
+    void put(const QByteArray& key, const QByteArray& value) override { m_bucket.put(key, value); }
+    void remove(const QByteArray& key) override { m_bucket.remove(key); }
 
 private:
     Bucket m_bucket;

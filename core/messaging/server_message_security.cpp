@@ -3,6 +3,7 @@
 #include "messaging/encoded_header.h"
 #include "messaging/messaging_controller.h"
 #include "messaging/nats_handles.h"
+#include "runtime/db/database_mgr.h"
 #include "runtime/errors.h"
 #include "runtime/log.h"
 #include "runtime/names/nats_subjects.h"
@@ -67,14 +68,21 @@ std::unique_ptr<Subscription> listen(MessagingController& controller, const char
 
 } // namespace
 
-ServerMessageSecurityHandler::ServerMessageSecurityHandler(MessagingController* controller)
-    : m_certificates(std::make_shared<ClientCertificates>(
-          QByteArray::fromStdString(controller->configuration().client_private_key()))),
+ServerMessageSecurityHandler::ServerMessageSecurityHandler(
+    MessagingController* controller, std::shared_ptr<ClientCertificates> certificates)
+    : m_certificates(std::move(certificates)),
+      m_inboxes([certificates = m_certificates](qint64 serial) {
+          return isSerialRevoked(serial) || !certificates->findValid(serial);
+      }),
       m_added(listen(*controller, nats_subjects::kServerClientCertificateAdded, m_certificates,
                      onCertificateAdded)),
       m_revoked(listen(*controller, nats_subjects::kServerClientCertificateRevoked, m_certificates,
                        onCertificatesRevoked))
-{}
+{
+    m_certificates->setServerKey(
+        QByteArray::fromStdString(controller->configuration().client_private_key()));
+    m_certificates->refresh(ZT::DatabaseMgr::getConnection());
+}
 
 void ServerMessageSecurityHandler::setPrivateKey(const QByteArray& pem)
 {
@@ -85,7 +93,7 @@ ClientCertificatePtr ServerMessageSecurityHandler::certificateOf(const Message& 
                                                                  const char* missing) const
 {
     const qint64 serial = originSerialNumber(request);
-    ClientCertificatePtr certificate = m_certificates->find(serial);
+    ClientCertificatePtr certificate = m_certificates->findValid(serial);
     if (!certificate)
         throw logicError(missing, serial);
     return certificate;
@@ -105,10 +113,15 @@ bool ServerMessageSecurityHandler::postpone(const Message& request, std::functio
 Message ServerMessageSecurityHandler::verifyRequest(const Message& request)
 {
     const qint64 serial = originSerialNumber(request);
-    if (isSerialRevoked(serial))
-        throw CertificateRevoked(serial);
+    if (isSerialRevoked(serial)) {
+        if (m_inboxes.takeRevocationNotice(request.replySubject()))
+            throw CertificateRevoked(serial);
+        throw logicError("certificate with serial <%1> was revoked", serial);
+    }
     const ClientCertificatePtr certificate =
         certificateOf(request, "NATS request: no public key verifier for serial number %1");
+    if (certificate->expires < QDateTime::currentSecsSinceEpoch())
+        throw logicError("NATS request: the certificate with serial number %1 has expired", serial);
 
     Message verified = request;
     verified.origin = certificate->owner;
@@ -125,6 +138,9 @@ Message ServerMessageSecurityHandler::verifyRequest(const Message& request)
             throw logicError("%1 for client %2 (SN: %3): %4", "decryptData", certificate->owner.id,
                              serial, error.what());
         }
+        if (!m_vectors.take(serial, decoded(request, kRequestIv), decoded(request, kReplyIv)))
+            throw logicError("NATS request with serial %1 has been used before", serial);
+        m_inboxes.claim(request.replySubject(), certificate->owner);
         return verified;
     }
     if (request.header(kSignature).isNull())
@@ -133,14 +149,24 @@ Message ServerMessageSecurityHandler::verifyRequest(const Message& request)
         throw std::logic_error("PrivateKeySignatureVerifier public key could not be loaded");
     if (!certificate->verifier->verify(request.data, decoded(request, kSignature)))
         throw logicError("signature verification failed with serial %1", serial);
+    m_inboxes.claim(request.replySubject(), certificate->owner);
     return verified;
+}
+
+bool ServerMessageSecurityHandler::mayHearInClear(const Message& request)
+{
+    return m_inboxes.isOpenTo(request.replySubject(), request.origin.serial);
 }
 
 Message ServerMessageSecurityHandler::encryptReply(const Message& request,
                                                    const QByteArray& payload)
 {
-    if (request.header(kReplyIv).isNull())
+    if (request.header(kReplyIv).isNull()) {
+        if (request.origin.isProven() && !mayHearInClear(request))
+            throw logicError("no answer in clear for serial number %1: others use its inbox, too",
+                             request.origin.serial);
         return {request.replySubject(), payload, nullptr, {}};
+    }
     const ClientCertificatePtr certificate =
         certificateOf(request, "no security info for serial number %1");
     const auto [cipherText, tag] =
@@ -150,15 +176,14 @@ Message ServerMessageSecurityHandler::encryptReply(const Message& request,
     return reply;
 }
 
-void storePublicKeyInKVStore(MessagingController& controller, const QByteArray& privateKeyPem)
+void storePublicKeyInKVStore(KeyValueWriterBase& bucket, const QByteArray& privateKeyPem)
 {
     constexpr auto kName = "storePublicKeyInKVStore";
     try {
         const QSslKey key = publicKeyOf(toQSslKey(privateKeyFromPem(privateKeyPem).get()));
         if (key.isNull() || key.algorithm() != QSsl::Ec)
             throw std::logic_error("the key can't be read");
-        controller.createKeyValueWriter(nats_bucket::kName)
-            ->put(nats_bucket::kRequestReplyPublicKey, key.toPem());
+        bucket.put(nats_bucket::kRequestReplyPublicKey, key.toPem());
         logMessage(kLogInfo, "[%1] public key for client request/reply stored in K/V bucket",
                    kName);
     } catch (const std::exception& error) {

@@ -8,7 +8,10 @@
 #pragma once
 
 #include "messaging/client_certificates.h"
+#include "messaging/inbox_claims.h"
+#include "messaging/key_value.h"
 #include "messaging/message_security.h"
+#include "messaging/used_vectors.h"
 
 namespace msg::nats {
 
@@ -17,26 +20,28 @@ class MessagingController;
 class ServerMessageSecurityHandler : public ServerMessageSecurityHandlerBase {
 public:
     // Reads all certificates from the database, whose exceptions pass. The key is the controller's.
-    explicit ServerMessageSecurityHandler(MessagingController* controller);
+    explicit ServerMessageSecurityHandler(
+        MessagingController* controller,
+        std::shared_ptr<ClientCertificates> certificates = std::make_shared<ClientCertificates>());
 
     bool postpone(const Message& request, std::function<void()> ready) override;
     Message verifyRequest(const Message& request) override;
     Message encryptReply(const Message& request, const QByteArray& payload) override;
+    bool mayHearInClear(const Message& request) override;
     void setPrivateKey(const QByteArray& pem) override;
-
-    // For those who learn of a device's certificate by other roads. Stay valid after this object.
-    std::shared_ptr<ClientCertificates> certificates() const { return m_certificates; }
 
 private:
     ClientCertificatePtr certificateOf(const Message& request, const char* failure) const;
 
     const std::shared_ptr<ClientCertificates> m_certificates;
+    InboxClaims m_inboxes;
+    UsedVectors m_vectors;
     const std::unique_ptr<Subscription> m_added;
     const std::unique_ptr<Subscription> m_revoked;
 };
 
 // Tells the devices with which key they can encrypt their requests: the public half of this one. A
 // key that can't be read leaves the old one in place. Failures are logged. Waits for the server.
-void storePublicKeyInKVStore(MessagingController& controller, const QByteArray& privateKeyPem);
+void storePublicKeyInKVStore(KeyValueWriterBase& bucket, const QByteArray& privateKeyPem);
 
 } // namespace msg::nats

@@ -1,6 +1,7 @@
 #include "messaging/subscriptions.h"
 
 #include "messaging/message_security.h"
+#include "messaging/stream_answers.h"
 #include "runtime/log_throttle.h"
 
 #include <shared_mutex>
@@ -11,6 +12,23 @@ namespace {
 
 constexpr int64_t kConsumerInactiveNs = 2592000000000000; // 30 days
 constexpr char kNatsSubscribe[] = "natsSubscribe";
+
+// Also for patterns with "*" and ">".
+bool matches(const QByteArray& pattern, const QByteArray& subject)
+{
+    if (pattern == subject)
+        return true;
+    const QList<QByteArray> words = pattern.split('.'), given = subject.split('.');
+    for (qsizetype i = 0; i < words.size(); ++i) {
+        if (i >= given.size())
+            return false;
+        if (words[i] == ">")
+            return true;
+        if (words[i] != "*" && words[i] != given[i])
+            return false;
+    }
+    return words.size() == given.size();
+}
 
 natsSubscription* listenToSubject(const Session& session, const Subject& subject,
                                   natsMsgHandler onMessage, void* closure)
@@ -85,32 +103,16 @@ natsSubscription* listenToStream(const Session& session, const Subject& subject,
 
 } // namespace
 
-void answerWithHeader(const SessionPtr& session, const QByteArray& replySubject, const char* name,
-                      const char* value)
-{
-    if (replySubject.isEmpty() || !session)
-        return;
-    natsMsg* created = nullptr;
-    if (natsMsg_Create(&created, replySubject.constData(), nullptr, nullptr, 0) != NATS_OK)
-        return;
-    const NatsMessage answer(created);
-    natsMsgHeader_Set(created, name, value);
-    natsConnection_PublishMsg(session->connection(), created);
-}
-
-void sendNoResponderReply(const SessionPtr& session, const QByteArray& replySubject)
-{
-    answerWithHeader(session, replySubject, "Status", "503");
-}
-
 struct Subscriptions::Shared {
-    Shared(std::chrono::milliseconds ackWait, Prepare prepare, Received received, Current current)
-        : ackWait(ackWait), prepare(std::move(prepare)), received(std::move(received)),
-          current(std::move(current))
+    Shared(std::chrono::milliseconds ackWait, Prepare prepare, Refuse refuse, Received received,
+           Current current)
+        : ackWait(ackWait), prepare(std::move(prepare)), refuse(std::move(refuse)),
+          received(std::move(received)), current(std::move(current))
     {}
 
     const std::chrono::milliseconds ackWait;
     const Prepare prepare;
+    const Refuse refuse;
     const Received received;
     const Current current;
 
@@ -188,6 +190,7 @@ struct Subscriptions::Registration : std::enable_shared_from_this<Registration> 
 
 void Subscriptions::Registration::receive(natsMsg* library)
 {
+    static LogThrottle throttle;
     if (!subject.stream.isEmpty()) {
         // The library acknowledges and frees it when we return, also if nobody has seen it.
         switch (deliver(Message::fromStreamDelivery(library), nullptr)) {
@@ -207,11 +210,15 @@ void Subscriptions::Registration::receive(natsMsg* library)
     // Answers are published with our rights, and the bus lets anybody name any subject for them.
     if (const QByteArray reply = message.replySubject();
         !reply.isEmpty() && !reply.startsWith('_')) {
-        static LogThrottle throttle;
-        throttle.log(kLogWarn, "[NATS] Dropping a message on <%1>: its reply subject is no inbox",
-                     message.subject);
-        return;
+        return throttle.log(kLogWarn,
+                            "[NATS] Dropping a message on <%1>: its reply subject is no inbox",
+                            message.subject);
     }
+    // Any device can have the bus say something about its streams, on any subject.
+    if (isWrittenByTheBus(message) || !matches(subject.subject, message.subject))
+        return throttle.log(kLogWarn,
+                            "[NATS] Dropping a message to <%1>: it comes from a stream (%2)",
+                            subject.subject, message.subject);
     deliver(message, [self = shared_from_this(), message] { self->deliver(message, nullptr); });
 }
 
@@ -226,7 +233,6 @@ Subscriptions::Registration::Fate Subscriptions::Registration::deliver(const Mes
     if (owner->hasEnded)
         return Fate::NobodyThere;
     owner->received();
-    const SessionPtr current = owner->current();
     try {
         const std::optional<Message> prepared = owner->prepare(message, std::move(again));
         if (!prepared)
@@ -241,19 +247,19 @@ Subscriptions::Registration::Fate Subscriptions::Registration::deliver(const Mes
         if (target->takeRefusal())
             return Fate::Refused;
     } catch (const CertificateRevoked& revoked) {
-        answerWithHeader(current, message.replySubject(), "Error-Status", "1");
+        owner->refuse(message, security_headers::kErrorStatus, "1");
         refusals.log(kLogInfo, "certificate with serial <%1> was revoked", revoked.serial);
     } catch (const std::exception& error) {
         refusals.log(kLogFatal, "[NATS] MessagingController::onMessage <%1>", error.what());
-        sendNoResponderReply(current, message.replySubject());
+        owner->refuse(message, "Status", "503");
     }
     return Fate::Taken;
 }
 
-Subscriptions::Subscriptions(std::chrono::milliseconds ackWait, Prepare prepare, Received received,
-                             Current current)
-    : m_shared(std::make_shared<Shared>(ackWait, std::move(prepare), std::move(received),
-                                        std::move(current)))
+Subscriptions::Subscriptions(std::chrono::milliseconds ackWait, Prepare prepare, Refuse refuse,
+                             Received received, Current current)
+    : m_shared(std::make_shared<Shared>(ackWait, std::move(prepare), std::move(refuse),
+                                        std::move(received), std::move(current)))
 {}
 
 Subscriptions::~Subscriptions()

@@ -10,11 +10,6 @@
 
 namespace msg::nats {
 
-// Answers a request that can't be served, so that its sender needn't wait for a time-out.
-void answerWithHeader(const SessionPtr& session, const QByteArray& replySubject, const char* name,
-                      const char* value);
-void sendNoResponderReply(const SessionPtr& session, const QByteArray& replySubject);
-
 class Subscriptions {
 public:
     // Turns a received message into what the subscriber gets. Runs on the library's threads; throws
@@ -22,11 +17,13 @@ public:
     // `again` later on any thread; the second time `again` is null.
     using Prepare =
         std::function<std::optional<Message>(const Message&, std::function<void()> again)>;
+    // Tells its sender by a header that a message isn't served.
+    using Refuse = std::function<void(const Message&, const char* header, const char* value)>;
     using Received = std::function<void()>;
     using Current = std::function<SessionPtr()>;
 
-    Subscriptions(std::chrono::milliseconds ackWait, Prepare prepare, Received received,
-                  Current current);
+    Subscriptions(std::chrono::milliseconds ackWait, Prepare prepare, Refuse refuse,
+                  Received received, Current current);
     ~Subscriptions();
 
     // False when it is left to retryFailed: those of a stream wait for the server.

@@ -37,6 +37,7 @@ ApplicationController::ApplicationController(msg::nats::MessagingController& bus
                                              SyncManager& syncManager, QObject* parent,
                                              const ControllerPeriods& periods)
     : QObject(parent), m_bus(bus), m_syncManager(syncManager), m_periods(periods), m_record(bus),
+      m_guard(bus.guardBucket(nats_bucket::kName, nats_bucket::kFilesetsSyncProgress)),
       m_syncedChange(lastChangeOfStore())
 {
     startMetrics();

@@ -50,6 +50,7 @@ private:
     SyncManager& m_syncManager;
     const ControllerPeriods m_periods;
     SyncProgressRecord m_record;
+    const std::unique_ptr<msg::KeyValueWriterBase> m_guard; // of that record
     bool m_isInitialized = false; // what an earlier process left in the record has been dealt with
     bool m_hasBeenConnected = false;
     QThread m_requestThread;

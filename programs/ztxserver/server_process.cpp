@@ -54,12 +54,15 @@ msg::nats::MessagingController& startMessaging(ZTServerApplication& application,
     auto* const controller = new msg::nats::MessagingController(&application);
     application.setMessagingController(controller);
     if (mode == Mode::Server) {
+        const std::shared_ptr<msg::KeyValueWriterBase> bucket =
+            controller->guardBucket(nats_bucket::kName, ">");
         // At once, on the controller's thread: it waits for the message bus.
-        QObject::connect(controller, &msg::nats::MessagingController::connected, [controller] {
-            msg::nats::storePublicKeyInKVStore(
-                *controller,
-                QByteArray::fromStdString(controller->configuration().client_private_key()));
-        });
+        QObject::connect(
+            controller, &msg::nats::MessagingController::connected, [controller, bucket] {
+                msg::nats::storePublicKeyInKVStore(
+                    *bucket,
+                    QByteArray::fromStdString(controller->configuration().client_private_key()));
+            });
     }
     msg::nats::loadNatsConfiguration(*controller, mode == Mode::Admin ? "Zephtor Admin Server"
                                                                       : "Zephtor Client Server");

@@ -21,6 +21,7 @@
 #include <cstdio>
 #include <thread>
 
+#include "transport/trust/serial_number.h"
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
 namespace {
@@ -287,7 +288,8 @@ TEST(ClientRequestsBench, OverTheMessageBus)
         }
     };
     compareBoth("signed logons over NATS", "signed tickles");
-    msg::nats::storePublicKeyInKVStore(*host, bus.ca().read("nats_server.key"));
+    msg::nats::storePublicKeyInKVStore(*host->createKeyValueWriter(nats_bucket::kName),
+                                       bus.ca().read("nats_server.key"));
     compareBoth("encrypted logons", "encrypted tickles");
     std::puts("goal for tickles over NATS: at least 0.5");
     natsSubscription_Destroy(subscription);

@@ -14,6 +14,7 @@
 
 #include <gtest/gtest.h>
 
+#include "transport/trust/serial_number.h"
 #include "zephtor/zt_gpb/ZTBoosterMessages.pb.h"
 
 namespace {

@@ -2,6 +2,7 @@
 #include "clientserver/cache/server_db_cache.h"
 
 #include "clientserver/cache/preferences.h"
+#include "messaging/client_certificates.h"
 #include "runtime/db/query.h"
 #include "runtime/db/transaction.h"
 #include "support/database.h"
@@ -429,11 +430,14 @@ TEST_F(ServerCache, KnowsWhoseCertificatesAre)
         "(12, 5, '', NULL), (11, 6, '', NULL), (12, 6, '', NULL), (11, 7, '', now()), "
         "(11, 7, '', NULL)");
     sync();
-    CertificateOwners& owners = cache.certificateOwners();
-    EXPECT_EQ(owners.find("1234567890123456789012345678901234567890")->owner, 101u);
-    EXPECT_EQ(owners.find("6")->owner, 0u) << "its rows disagree";
+    msg::ClientCertificates& owners = *cache.certificates();
+    EXPECT_EQ(owners.find("1234567890123456789012345678901234567890")->owner.id, 101u);
+    EXPECT_EQ(owners.find("6")->owner.id, 0u) << "its rows disagree";
     EXPECT_TRUE(owners.find("7")->isRevoked);
     EXPECT_FALSE(owners.find("8"));
+    const msg::ClientCertificatePtr known = owners.find("5");
+    sync();
+    EXPECT_EQ(owners.find("5"), known) << "only what has changed is made anew";
 
     // Between two cycles a certificate is read again once.
     const auto moveTo = [&](int client) {
@@ -441,14 +445,14 @@ TEST_F(ServerCache, KnowsWhoseCertificatesAre)
     };
     moveTo(11);
     owners.readAgainSoon("5");
-    EXPECT_TRUE(waitFor([&] { return owners.find("5")->owner == 101; }));
+    EXPECT_TRUE(waitFor([&] { return owners.find("5")->owner.id == 101; }));
     moveTo(12);
     owners.readAgainSoon("5");
     owners.readAgainSoon("6");
-    EXPECT_TRUE(waitFor([&] { return owners.find("6")->owner == 102; }));
-    EXPECT_EQ(owners.find("5")->owner, 101u);
+    EXPECT_TRUE(waitFor([&] { return owners.find("6")->owner.id == 102; }));
+    EXPECT_EQ(owners.find("5")->owner.id, 101u);
     sync();
-    EXPECT_EQ(owners.find("5")->owner, 102u);
+    EXPECT_EQ(owners.find("5")->owner.id, 102u);
 }
 
 TEST(ServerCacheAlone, RefusesStrangersWithoutWaitingForADatabaseThatIsAway)

@@ -5,11 +5,13 @@
 #include "clientserver/dispatch.h"
 #include "messaging/server_message_security.h"
 #include "runtime/db/transaction.h"
+#include "runtime/names/nats_subjects.h"
 #include "support/database.h"
 #include "support/locations.h"
 #include "support/nats_server.h"
 #include "support/tls_server.h"
 #include "transport/trust/certificates.h"
+#include "transport/trust/serial_number.h"
 
 #include <gtest/gtest.h>
 
@@ -84,7 +86,8 @@ TEST_F(DeviceTool, LogsOnOverTheMessageBus)
     controller->setSecurityHandler(
         std::make_unique<ServerMessageSecurityHandler>(controller.get()));
     const auto service = serveClientRequests(*controller);
-    storePublicKeyInKVStore(*controller, ca->read("nats_server.key"));
+    storePublicKeyInKVStore(*controller->createKeyValueWriter(nats_bucket::kName),
+                            ca->read("nats_server.key"));
     const QString address = QString("localhost:%1").arg(bus.port());
 
     EXPECT_TRUE(run({"--nats", address, "--signed"}, {"ZKCL"}).contains("Utilities"));

@@ -53,7 +53,7 @@ msg::ClientCertificatePtr lookUp(msg::ClientCertificates& certificates, qint64 s
         EXPECT_TRUE(certificates.lookUp(serial, 100, [done] { done->set_value(); }));
         done->get_future().wait();
     }
-    return certificates.find(serial);
+    return certificates.findValid(serial);
 }
 
 class MessageSecurity : public testing::Test {
@@ -76,14 +76,17 @@ protected:
     void startServer()
     {
         host = bus.connect();
-        auto security = std::make_unique<ServerMessageSecurityHandler>(host.get());
-        certificates = security->certificates();
-        host->setSecurityHandler(std::move(security));
+        host->setSecurityHandler(
+            std::make_unique<ServerMessageSecurityHandler>(host.get(), certificates));
         host->addEncryptedSubject(kQuestions);
         subscribe(*host, {{}, {}, kQuestions}, &context, [this](const msg::Message& m) {
             wasEncrypted = !m.header(kReplyIv).isNull();
-            host->reply(m, m.data + " from " + QByteArray::number(m.origin.id) + " " +
-                               m.origin.machineId.toUtf8());
+            try {
+                host->reply(m, m.data + " from " + QByteArray::number(m.origin.id) + " " +
+                                   m.origin.machineId.toUtf8());
+            } catch (const std::logic_error&) {
+                // No answer may go there.
+            }
         });
         // Until the bus knows of the subscription, it answers by itself.
         auto probe = bus.connect("console");
@@ -127,7 +130,8 @@ protected:
     NatsServer bus;
     QObject context;
     std::unique_ptr<MessagingController> host;
-    std::shared_ptr<msg::ClientCertificates> certificates;
+    const std::shared_ptr<msg::ClientCertificates> certificates =
+        std::make_shared<msg::ClientCertificates>();
     bool wasEncrypted = false;
 };
 
@@ -143,9 +147,10 @@ TEST_F(MessageSecurity, SignsUntilTheServersKeyIsPublishedAndEncryptsFromThenOn)
     EXPECT_EQ(ask(*device, "hello"), "hello from 7 test-device");
     EXPECT_FALSE(wasEncrypted);
 
+    const auto bucket = host->createKeyValueWriter(nats_bucket::kName);
     const auto publishKey = [&] {
         storePublicKeyInKVStore(
-            *host, QByteArray::fromStdString(host->configuration().client_private_key()));
+            *bucket, QByteArray::fromStdString(host->configuration().client_private_key()));
     };
     publishKey();
     EXPECT_TRUE(waitFor([&] {
@@ -160,7 +165,7 @@ TEST_F(MessageSecurity, SignsUntilTheServersKeyIsPublishedAndEncryptsFromThenOn)
     EXPECT_TRUE(waitFor([&] { return ask(*device, "new") == "new from 7 test-device"; }));
     EXPECT_TRUE(wasEncrypted);
     // A key that can't be read leaves the good one.
-    storePublicKeyInKVStore(*host, "nonsense");
+    storePublicKeyInKVStore(*bucket, "nonsense");
     EXPECT_EQ(ask(*device, "still"), "still from 7 test-device");
 
     // And a new certificate of the device's.
@@ -175,8 +180,9 @@ TEST_F(MessageSecurity, RefusesAtOnceWhatIsntProven)
 {
     bus.ca().run({"issue", "revoked"});
     bus.ca().run({"issue", "rsa", "--key", "rsa"});
+    bus.ca().run({"issue", "expired", "--days", "-1"});
     bus.ca().run({"revoke", "revoked"});
-    for (const char* name : {"console", "device", "revoked", "rsa"})
+    for (const char* name : {"console", "device", "revoked", "rsa", "expired"})
         addRow(name, 7);
     setCrlDownload([this](const QUrl&) {
         return CrlAnswer{bus.ca().read("ca_for_clients.crl"), {}};
@@ -205,6 +211,9 @@ TEST_F(MessageSecurity, RefusesAtOnceWhatIsntProven)
     natsMsgHeader_Delete(halfEncrypted.natsMessage.get(), kAuthTag);
     msg::Message replayed = encrypted("device", false);
     natsMsgHeader_Delete(replayed.natsMessage.get(), kReplyIv);
+    const msg::Message once = encrypted("device", false);
+    msg::Message mirrored = encrypted("device", false);
+    mirrored.setHeader(kReplyIv, mirrored.header(kRequestIv));
     msg::Message withoutSerial{kQuestions, "question", nullptr, {}};
     const char* const nobody = natsStatus_GetText(NATS_NO_RESPONDERS);
 
@@ -215,25 +224,91 @@ TEST_F(MessageSecurity, RefusesAtOnceWhatIsntProven)
     } const cases[] = {
         {"signed", signedAs("device", "question", serial("device")), "question from 7 test-device"},
         {"signed with RSA", signedAs("rsa", "question", serial("rsa")), "question from 7 rsa"},
-        {"encrypted", encrypted("device", false),
-         encryptForNats("question from 7 test-device", secret, replyIv).first},
+        {"encrypted", once, encryptForNats("question from 7 test-device", secret, replyIv).first},
         {"encrypted, for an answer in clear", replayed, nobody},
+        {"encrypted, and sent again", once, nobody},
+        {"encrypted, with one vector for the answer, too", mirrored, nobody},
         {"no serial number", withoutSerial, nobody},
         {"serial number 0", signedAs("device", "question", 0), nobody},
         {"unknown", signedAs("server", "question", serial("server")), nobody},
+        {"expired", signedAs("expired", "question", serial("expired")), nobody},
         {"revoked", signedAs("revoked", "question", serial("revoked")), "Error-Status 1"},
         {"signed by another", signedAs("console", "question", serial("device")), nobody},
         {"changed tag", encrypted("device", true), nobody},
         {"no tag and no signature", halfEncrypted, nobody},
     };
-    const auto sender = bus.connect("device");
-    sender->setSecurityHandler(std::make_unique<RawDevice>());
     for (const auto& c : cases) {
+        const auto sender = bus.connect("device"); // with an inbox that nobody has used
+        sender->setSecurityHandler(std::make_unique<RawDevice>());
         QElapsedTimer clock;
         clock.start();
         EXPECT_EQ(ask(*sender, c.question), c.answer) << c.name;
         EXPECT_LT(clock.elapsed(), 3000) << c.name; // the time-out is 5000
     }
+}
+
+TEST_F(MessageSecurity, AnswersInClearOnlyWhereOneClientAsks)
+{
+    bus.ca().run({"issue", "revoked"});
+    bus.ca().run({"issue", "renewed"});
+    bus.ca().run({"revoke", "revoked"});
+    addRow("console", 5);
+    addRow("device", 7);
+    addRow("renewed", 7);
+    setCrlDownload([this](const QUrl&) {
+        return CrlAnswer{bus.ca().read("ca_for_clients.crl"), {}};
+    });
+    updateCaForClientsIfChanged({bus.ca().certificate("ca_for_clients")});
+    startServer();
+    const NatsConnection spy = bus.connectPlain("device");
+    natsSubscription* created = nullptr;
+    ASSERT_EQ(natsConnection_SubscribeSync(&created, spy.get(), "_INBOX.mine.>"), NATS_OK);
+    const NatsHandle<natsSubscription, natsSubscription_Destroy> inbox(created);
+
+    // What comes back there, before the answer to a question whose answer goes elsewhere.
+    const auto hearAfter = [&](const QString& signer, const QString& named) -> QByteArray {
+        const qint64 serial = serialNumberToInt64(bus.ca().certificate(named));
+        msg::Message question = signedAs(signer, "question", serial);
+        const auto send = [&](const char* reply) {
+            natsMsg* message = nullptr;
+            natsMsg_Create(&message, kQuestions, reply, "question", 8);
+            const NatsMessage owned(message);
+            for (const char* header : {kSignature, kOriginSerialNumber})
+                natsMsgHeader_Set(message, header, question.header(header));
+            natsConnection_PublishMsg(spy.get(), message);
+        };
+        send("_INBOX.mine.1");
+        question =
+            signedAs("device", "question", serialNumberToInt64(bus.ca().certificate("device")));
+        natsSubscription* last = nullptr;
+        natsConnection_SubscribeSync(&last, spy.get(), "_INBOX.last.1");
+        const NatsHandle<natsSubscription, natsSubscription_Destroy> end(last);
+        send("_INBOX.last.1");
+        natsMsg* answer = nullptr;
+        EXPECT_TRUE(waitFor([&] { return natsSubscription_NextMsg(&answer, last, 1) == NATS_OK; }));
+        natsMsg_Destroy(answer);
+        if (natsSubscription_NextMsg(&answer, created, 1) != NATS_OK)
+            return "nothing";
+        const msg::Message heard = msg::Message::fromNatsMsg(answer);
+        for (const char* header : {"Status", kErrorStatus}) {
+            if (const QByteArray value = heard.header(header); !value.isNull())
+                return header + (' ' + value);
+        }
+        return heard.data;
+    };
+    EXPECT_EQ(hearAfter("revoked", "revoked"), "Error-Status 1") << "nobody's inbox yet";
+    EXPECT_EQ(hearAfter("device", "device"), "question from 7 test-device");
+    EXPECT_EQ(hearAfter("renewed", "renewed"), "question from 7 renewed") << "the same client";
+    // Nobody else can say something there in the server's name, proven or not.
+    EXPECT_EQ(hearAfter("revoked", "revoked"), "nothing");
+    EXPECT_EQ(hearAfter("console", "device"), "nothing");
+    EXPECT_EQ(hearAfter("device", "device"), "question from 7 test-device");
+    EXPECT_EQ(hearAfter("console", "console"), "nothing");
+    EXPECT_EQ(hearAfter("device", "device"), "nothing") << "it could be meant for the other one";
+
+    bus.ca().run({"revoke", "console"});
+    ASSERT_TRUE(updateRevokedSerialNumbersAndCheckCA());
+    EXPECT_EQ(hearAfter("device", "device"), "question from 7 test-device");
 }
 
 TEST_F(MessageSecurity, AsksTheDatabaseOnlyForWhatItDoesntKnow)
@@ -245,8 +320,8 @@ TEST_F(MessageSecurity, AsksTheDatabaseOnlyForWhatItDoesntKnow)
         return serialNumberToInt64(bus.ca().certificate(name));
     };
     // A certificate without a client stands for nobody but names its machine.
-    EXPECT_EQ(certificates->find(serial("device"))->owner.id, 0u);
-    EXPECT_EQ(certificates->find(serial("device"))->owner.machineId, "test-device");
+    EXPECT_EQ(certificates->findValid(serial("device"))->owner.id, 0u);
+    EXPECT_EQ(certificates->findValid(serial("device"))->owner.machineId, "test-device");
     EXPECT_EQ(lookUp(*certificates, serial("server")), nullptr);
 
     // None of these looks again: the rows have gone or come unnoticed.
@@ -264,18 +339,18 @@ TEST_F(MessageSecurity, AsksTheDatabaseOnlyForWhatItDoesntKnow)
                     QJsonDocument(notice).toJson(),
                     nullptr,
                     {}});
-    EXPECT_TRUE(waitFor([&] { return certificates->find(serial("server")) != nullptr; }));
-    EXPECT_EQ(certificates->find(serial("server"))->owner.id, 9u);
+    EXPECT_TRUE(waitFor([&] { return certificates->findValid(serial("server")) != nullptr; }));
+    EXPECT_EQ(certificates->findValid(serial("server"))->owner.id, 9u);
     other->publish({nats_subjects::kServerClientCertificateRevoked,
                     "{\"serial_numbers\": [" + QByteArray::number(serial("console")) + "]}",
                     nullptr,
                     {}});
-    EXPECT_TRUE(waitFor([&] { return certificates->find(serial("console")) == nullptr; }));
+    EXPECT_TRUE(waitFor([&] { return certificates->findValid(serial("console")) == nullptr; }));
 
     // A notice for a certificate that is known already brings its new client.
     addRow("device", 11);
     certificates->onAdded(serial("device"));
-    EXPECT_TRUE(waitFor([&] { return certificates->find(serial("device"))->owner.id == 11; }));
+    EXPECT_TRUE(waitFor([&] { return certificates->findValid(serial("device"))->owner.id == 11; }));
 }
 
 TEST(ClientCertificates, AreKnownWhileStrangersWaitForTheDatabase)
@@ -291,7 +366,8 @@ TEST(ClientCertificates, AreKnownWhileStrangersWaitForTheDatabase)
         return serial;
     };
     const qint64 known = addRow("device");
-    const auto certificates = std::make_shared<msg::ClientCertificates>(ca.read("nats_server.key"));
+    const auto certificates = std::make_shared<msg::ClientCertificates>();
+    certificates->refresh(database.connection());
     const qint64 added = addRow("console");
 
     ZT::DatabaseTransaction locking("test", database.connection());
@@ -310,6 +386,16 @@ TEST(ClientCertificates, AreKnownWhileStrangersWaitForTheDatabase)
     EXPECT_NE(lookUp(*certificates, added), nullptr);
     certificates->onRevoked(known); // which isn't true
     EXPECT_NE(lookUp(*certificates, known), nullptr);
+}
+
+TEST(InboxClaims, LetAStrangerBeToldOfItsRevocationNowAndThen)
+{
+    msg::InboxClaims claims([](qint64) { return false; });
+    int told = 0;
+    for (int i = 0; i < 1000; ++i)
+        told += claims.takeRevocationNotice("_INBOX.new." + QByteArray::number(i));
+    EXPECT_GE(told, 1);
+    EXPECT_LT(told, 100);
 }
 
 TEST(NatsCertificateFiles, AreTakenOverOnceTheyBelongTogether)

@@ -1,6 +1,5 @@
 // Smart groups in the two running servers.
 
-#include "admindb/clients/device_certificates.h"
 #include "admindb/settings/preferences.h"
 #include "messaging/messaging_controller.h"
 #include "proto/messages.h"
@@ -11,6 +10,7 @@
 #include "support/change_feed.h"
 #include "support/model_update.h"
 #include "support/smart_groups.h"
+#include "transport/trust/serial_number.h"
 
 #include <QRegularExpression>
 

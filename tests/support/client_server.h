@@ -9,7 +9,6 @@
 //     EXPECT_EQ(server.logOnOverBus("own", 101), 101u);
 #pragma once
 
-#include "admindb/clients/device_certificates.h"
 #include "messaging/message_security.h"
 #include "messaging/nats_handles.h"
 #include "proto/messages.h"
@@ -22,6 +21,7 @@
 
 #include <QBuffer>
 
+#include "transport/trust/serial_number.h"
 #include "zephtor/zt_gpb/ZTClientMessages.pb.h"
 
 // 0 under a sanitizer, whose own memory would be counted.

@@ -1,7 +1,6 @@
 // A few devices that talk to `ztxserver -s` through `ztdevice`, with all that the server stands on.
 #pragma once
 
-#include "admindb/clients/device_certificates.h"
 #include "messaging/messaging_controller.h"
 #include "runtime/host/files.h"
 #include "runtime/names/nats_subjects.h"
@@ -10,6 +9,7 @@
 
 #include <gtest/gtest.h>
 
+#include "transport/trust/serial_number.h"
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
 // Not "localhost", which is ::1 on some machines: the servers keep only IPv4 addresses of clients.

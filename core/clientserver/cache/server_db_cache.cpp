@@ -1,6 +1,7 @@
 #include "clientserver/cache/server_db_cache.h"
 
 #include "clientserver/cache/preferences.h"
+#include "messaging/client_certificates.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/log.h"
 #include "runtime/names/platforms.h"
@@ -62,6 +63,8 @@ bool takesNewName(const VersionInfo& version)
 }
 
 } // namespace
+
+ServerDBCache::ServerDBCache() : m_certificates(std::make_shared<msg::ClientCertificates>()) {}
 
 ServerDBCache& ServerDBCache::instance()
 {

@@ -9,7 +9,6 @@
 #include "admindb/clients/client_rows.h"
 #include "admindb/clients/client_updates.h"
 #include "admindb/content/filesets.h"
-#include "clientserver/cache/certificate_owners.h"
 #include "clientserver/cache/cycle.h"
 #include "clientserver/cache/emm_devices.h"
 #include "clientserver/cache/status_writeback.h"
@@ -28,11 +27,15 @@
 #include "zephtor/zt_gpb/ZTClientMessages.pb.h"
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
+namespace msg {
+class ClientCertificates;
+}
+
 class ServerDBCache : public QObject {
     Q_OBJECT
 public:
     static ServerDBCache& instance();
-    ServerDBCache() = default;
+    ServerDBCache();
 
     // Clients
 
@@ -49,7 +52,8 @@ public:
     ClientUpgradeInfo getCachedClientData(ucgid_t id) const;
     // Without a value for an unknown client; empty for one that has never logged on.
     std::optional<QString> machineIdOf(ucgid_t id) const;
-    CertificateOwners& certificateOwners() { return m_certificateOwners; }
+    // For both roads.
+    const std::shared_ptr<msg::ClientCertificates>& certificates() const { return m_certificates; }
 
     // Decides whether a device that describes itself as `user` is a client of ours. True completes
     // the record with what is known of the client. False leaves the record as it is, except for the
@@ -160,7 +164,7 @@ private:
 
     Snapshot<CachedClients> m_clients;
     Snapshot<std::unordered_set<QString>> m_itemNames; // of the model: groups and others as well
-    CertificateOwners m_certificateOwners;
+    const std::shared_ptr<msg::ClientCertificates> m_certificates;
     Snapshot<ClientUpgrades> m_clientUpgrades;
     Snapshot<gpb_kiosk::KioskCategoryResponse> m_kioskCategories;
     Snapshot<gpb_client::KioskFilesetInfoList> m_kioskDownloadCounts;

@@ -6,6 +6,7 @@
 #include "clientserver/cache/enrolment.h"
 #include "clientserver/cache/refused_records.h"
 #include "clientserver/cache/server_db_cache.h"
+#include "messaging/client_certificates.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/db/query.h"
 #include "runtime/text/text_forms.h"
@@ -238,6 +239,6 @@ void ServerDBCache::readClients(const ZT::DatabaseConnectionPtr& connection, Cyc
 {
     cycle.publish(m_itemNames, dbItemNames(connection));
     cycle.publish(m_clients, dbUsersGetUserCachedInfo(connection));
-    m_certificateOwners.replace(dbCertificateRows(connection)); // a revocation needs no commit
+    m_certificates->refresh(connection); // a revocation needs no commit
     cycle.publish(m_kioskDownloadCounts, dbUsersStatusGetKioskDownloadCounts(connection));
 }

@@ -6,11 +6,13 @@
 #include <openssl/rand.h>
 
 #include <climits>
+#include <system_error>
+
+#include <unistd.h>
 
 namespace {
 
 constexpr int kKeySize = 32;
-constexpr int kIvSize = 12;
 constexpr int kTagSize = 16;
 
 // OpenSSL counts in int; a payload near that size doesn't exist.
@@ -27,7 +29,7 @@ std::pair<QByteArray, QByteArray> encryptForNats(const QByteArray& plain, const 
                                                  const QByteArray& iv)
 {
     const OpenSslCall call;
-    if (iv.size() < kIvSize || key.size() < kKeySize)
+    if (iv.size() < kNatsIvSize || key.size() < kKeySize)
         throw logicError(
             "Encryption for NATS init failed because of bad iv/key length: iv:%1, key:%2",
             iv.size(), key.size());
@@ -56,7 +58,7 @@ QByteArray decryptForNats(const QByteArray& cipherText, const QByteArray& key, c
                           const QByteArray& authTag)
 {
     const OpenSslCall call;
-    if (iv.size() < kIvSize || key.size() < kKeySize || authTag.size() < kTagSize)
+    if (iv.size() < kNatsIvSize || key.size() < kKeySize || authTag.size() < kTagSize)
         throw logicError("Decryption for NATS failed because of bad iv/key/authtag length: iv:%1, "
                          "key:%2, authtag:%3",
                          iv.size(), key.size(), authTag.size());
@@ -112,5 +114,8 @@ QByteArray randomBytes(int count)
 
 QByteArray generateIv()
 {
-    return randomBytes(kIvSize);
+    QByteArray iv(kNatsIvSize, Qt::Uninitialized);
+    if (getentropy(iv.data(), size_t(iv.size())) != 0)
+        throw std::system_error(errno, std::generic_category(), "The random generator failed");
+    return iv;
 }

@@ -13,6 +13,8 @@
 
 class QSslKey;
 
+constexpr int kNatsIvSize = 12;
+
 // {cipher text, tag}
 std::pair<QByteArray, QByteArray> encryptForNats(const QByteArray& plain, const QByteArray& key,
                                                  const QByteArray& iv);
@@ -25,4 +27,6 @@ QByteArray deriveSharedKey(EVP_PKEY* ownPrivateKey, EVP_PKEY* peerPublicKey);
 
 // Both throw std::runtime_error when the random generator fails.
 QByteArray randomBytes(int count);
+// From the kernel, which notices when its machine is cloned: two copies of a running process would
+// use the same vectors under the same key.
 QByteArray generateIv();

@@ -1,0 +1,136 @@
+// The bus answers questions about its streams, to any subject that a device names.
+#include "runtime/names/nats_subjects.h"
+#include "support/nats_server.h"
+#include "support/wait_for.h"
+
+#include <gtest/gtest.h>
+
+#include <mutex>
+
+namespace {
+
+// Hears everything on a subject, as the servers may.
+class Spy {
+public:
+    Spy(const NatsServer& bus, const char* subject) : m_connection(bus.connectPlain())
+    {
+        natsSubscription* created = nullptr;
+        natsConnection_SubscribeSync(&created, m_connection.get(), subject);
+        m_subscription.reset(created);
+        natsConnection_Flush(m_connection.get());
+    }
+    int count() const
+    {
+        natsConnection_Flush(m_connection.get());
+        int pending = 0;
+        natsSubscription_GetPending(m_subscription.get(), &pending, nullptr);
+        return pending;
+    }
+
+private:
+    const NatsConnection m_connection;
+    NatsHandle<natsSubscription, natsSubscription_Destroy> m_subscription;
+};
+
+class StreamAnswers : public testing::Test {
+protected:
+    StreamAnswers()
+    {
+        bus.ca().run({"issue", "client", "--san", "DNS:client.nats.zephtor"});
+        bus.createStream(nats_streams::kUserNotificationsStream, "user.notifications");
+        server = bus.connect();
+        device = bus.connectPlain("client");
+    }
+
+    void ask(const QByteArray& question, const QByteArray& about, const QByteArray& answerTo) const
+    {
+        EXPECT_EQ(natsConnection_PublishRequest(device.get(), question, answerTo, about.constData(),
+                                                int(about.size())),
+                  NATS_OK);
+        EXPECT_EQ(natsConnection_Flush(device.get()), NATS_OK);
+    }
+
+    NatsServer bus{std::make_shared<TestCa>(), NatsServer::Permissions::AsInstalled};
+    std::unique_ptr<msg::nats::MessagingController> server;
+    NatsConnection device;
+};
+
+const QByteArray kConsumer =
+    R"({"stream_name": "user-notifications-stream", "config": )"
+    R"({"durable_name": "c", "ack_policy": "explicit", "deliver_subject": )";
+
+TEST_F(StreamAnswers, DontStayInTheBucket)
+{
+    constexpr char kKey[] = "autopkg_catalog";
+    const auto web = server->createKeyValueWriter(nats_bucket::kName);
+    web->put(kKey, "old");
+    web->put("other", "other");
+    const auto guard = server->guardBucket(nats_bucket::kName, ">");
+    const auto reader = server->createKeyValueReader(nats_bucket::kName);
+    const auto value = [&](const char* key) { return reader->get(key).value; };
+    const Spy stored(bus, "$KV.>");
+    guard->put("own", "own");
+    // The bus's answer, and then what was there before.
+    const auto isPutBack = [&](const char* key, const QByteArray& question,
+                               const QByteArray& about) {
+        const int seen = stored.count();
+        const QByteArray before = value(key);
+        ask(question, about, "$KV.ZephtorServer." + QByteArray(key));
+        return waitFor([&] { return stored.count() == seen + 2 && value(key) == before; });
+    };
+    ASSERT_TRUE(isPutBack("own", "$JS.API.STREAM.NAMES", ""));
+    web->put(kKey, "new");
+    ASSERT_TRUE(isPutBack("own", "$JS.API.STREAM.NAMES", "")) << "by then it has seen the new one";
+
+    ask("$JS.API.CONSUMER.DURABLE.CREATE.user-notifications-stream.c", kConsumer + R"("c"}})",
+        "_INBOX.mine");
+    const QByteArray questions[][2] = {
+        {"$JS.API.STREAM.INFO.KV_ZephtorServer", ""},
+        {"$JS.API.STREAM.MSG.GET.KV_ZephtorServer",
+         R"({"last_by_subj": "$KV.ZephtorServer.other"})"},
+        {"$JS.API.DIRECT.GET.KV_ZephtorServer.$KV.ZephtorServer.other", ""},
+        {"$JS.ACK.user-notifications-stream.c.1.1.1.1.0", ""}, // with a receipt
+    };
+    for (const auto& [question, about] : questions) {
+        for (const char* key : {kKey, "own"})
+            EXPECT_TRUE(isPutBack(key, question, about)) << question.constData() << " to " << key;
+    }
+    EXPECT_EQ(value(kKey), "new");
+    web->remove(kKey);
+    ASSERT_TRUE(isPutBack("own", "$JS.API.STREAM.NAMES", ""));
+    EXPECT_THROW(value(kKey), std::out_of_range) << "what the servers delete stays deleted";
+}
+
+TEST_F(StreamAnswers, ArentNotices)
+{
+    std::mutex mutex;
+    QList<QByteArray> heard;
+    QObject context;
+    msg::nats::subscribe(
+        *server, {{}, {}, "server.*"}, &context,
+        [&](const msg::Message& message) {
+            const std::lock_guard lock(mutex);
+            heard.append(message.subject + ' ' + message.data);
+        },
+        Qt::DirectConnection);
+    server->createKeyValueWriter(nats_bucket::kName)->put("key", "value");
+    server->publish({"user.notifications", "hello", {}});
+
+    constexpr char kNotice[] = "server.update_model_started";
+    const Spy published(bus, kNotice);
+    ask("$JS.API.STREAM.INFO.KV_ZephtorServer", "", kNotice);
+    ask("$JS.API.DIRECT.GET.KV_ZephtorServer.$KV.ZephtorServer.key", "", kNotice);
+    ask("$JS.API.DIRECT.GET.KV_ZephtorServer.$KV.ZephtorServer.none", "", kNotice);
+    ask("$JS.API.CONSUMER.DURABLE.CREATE.user-notifications-stream.c",
+        kConsumer + '"' + kNotice + R"("}})", "_INBOX.mine");
+    EXPECT_TRUE(waitFor([&] { return published.count() == 4; }));
+    server->publish({kNotice, "{}", {}});
+    EXPECT_TRUE(waitFor([&] {
+        const std::lock_guard lock(mutex);
+        return !heard.isEmpty();
+    }));
+    const std::lock_guard lock(mutex);
+    EXPECT_EQ(heard, QList<QByteArray>{"server.update_model_started {}"});
+}
+
+} // namespace
