@@ -1,6 +1,6 @@
 // A folder of certificates, made by tools/test-ca and removed with the object. It starts with the
-// usual set: ca_for_clients (.crt, .key, .crl) and, issued by it, server, nats_server, device and
-// console (.crt, .key).
+// usual set: ca_for_clients (.crt, .key, .crl) and, issued by it, server, nats_server, nats_bus,
+// device and console (.crt, .key).
 #pragma once
 
 #include <QSslCertificate>

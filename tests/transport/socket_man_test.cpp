@@ -90,8 +90,8 @@ TEST(SocketMan, RefusesARevokedBoosterUnderAnyName)
     options.peerIsBooster = true;
     const CapturedLog log;
     const std::pair<const char*, bool> cases[] = {
-        {"nats_server", true}, {"device", true},   {"server", false},
-        {"console", false},    {"expired", false},
+        {"nats_bus", true}, {"device", true},   {"server", false},
+        {"console", false}, {"expired", false},
     };
     for (const auto& [name, isAccepted] : cases) {
         const OpenSslServer booster(ca.path(name), "127.0.0.1", kPort);
