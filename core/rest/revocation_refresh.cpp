@@ -2,6 +2,7 @@
 
 #include "rest/clients.h"
 #include "runtime/log.h"
+#include "runtime/metrics.h"
 
 using namespace std::chrono_literals;
 
@@ -20,6 +21,19 @@ CrlAnswer downloadCrl(const QUrl& address)
     }
     const NetworkReply reply = RestClient::sendGet(request);
     return {reply.body, reply.failed() ? reply.toString() : QString()};
+}
+
+void reportOutdatedLists()
+{
+    const QStringList outdated = outdatedRevocationLists();
+    static Monitoring::Gauge gauge("outdated_revocation_lists",
+                                   "revocation lists past their next update");
+    gauge.set(double(outdated.size()));
+    if (!outdated.isEmpty())
+        logMessage(kLogWarn,
+                   "The revocation lists of these CAs are outdated, and certificates that were "
+                   "revoked since are accepted: %1",
+                   outdated.join("; "));
 }
 
 } // namespace
@@ -71,6 +85,7 @@ void RevocationRefresh::run(std::chrono::milliseconds firstRetry)
                 kLogWarn,
                 "No revocation list is loaded: revoked devices are accepted. Next try in %1 s",
                 retryAfter.count() / 1000);
+        reportOutdatedLists();
         const auto pause = success ? std::chrono::milliseconds(crlRefreshInterval()) : retryAfter;
         retryAfter = success ? firstRetry : std::min(retryAfter * 2, kLastRetry);
         QMetaObject::invokeMethod(

@@ -195,6 +195,18 @@ bool hasRevocationLists()
     return !currentRevocations()->records.empty();
 }
 
+QStringList outdatedRevocationLists()
+{
+    QStringList names;
+    const QDateTime now = QDateTime::currentDateTimeUtc();
+    const auto revocations = currentRevocations();
+    for (const CrlRecord& record : revocations->records) {
+        if (record.nextUpdate.isValid() && record.nextUpdate < now)
+            names += record.ca.subjectInfo(QSslCertificate::CommonName).join(", ");
+    }
+    return names;
+}
+
 void setCrlDownload(std::function<CrlAnswer(const QUrl&)> download)
 {
     const std::lock_guard lock(store().mutex);

@@ -22,6 +22,9 @@ qsizetype revokedSerialCount();
 QByteArray validCrlsPem();
 // False until the first complete refresh: up to then nothing counts as revoked.
 bool hasRevocationLists();
+// The names of the CAs whose list is past its next update. It goes on counting, and lacks what was
+// revoked since.
+QStringList outdatedRevocationLists();
 
 // How revocation lists are fetched; set once, before the first refresh. The address is empty for a
 // CA that names none or only "localhost": its list is the auth service's. Called on the refreshing

@@ -133,6 +133,7 @@ TEST_F(RevocationStore, AnOutdatedListCountsButIsNotHandedOn)
     while (validCrlsPem().count("BEGIN") > 1)
         QThread::msleep(50);
     EXPECT_EQ(validCrlsPem(), ca.read("second.crl"));
+    EXPECT_EQ(outdatedRevocationLists(), QStringList("first"));
     EXPECT_TRUE(isCertificateRevoked(device));
 }
 
