@@ -14,6 +14,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto kRevocationRefreshPeriod = 30s;
+constexpr std::chrono::seconds kLongestReturn{10};
 constexpr int kStaleErrors = 3;
 
 // Connections that still exist: the library's callbacks arrive on its own threads, also after an
@@ -149,6 +150,12 @@ bool Connection::isConnected() const
 {
     const std::lock_guard lock(m_mutex);
     return m_session && !m_lost;
+}
+
+bool Connection::areOthersBack() const
+{
+    const std::lock_guard lock(m_mutex);
+    return Clock::now() >= m_othersBackAt;
 }
 
 bool Connection::isAtFirstAttempt() const
@@ -330,6 +337,11 @@ SessionPtr Connection::setNatsConnection(SessionPtr session)
 {
     logMessage(kLogDebug, "[MessagingController::%1] Settings the NATS connection", __func__);
     const std::lock_guard lock(m_mutex);
+    const auto now = Clock::now();
+    if (!session)
+        m_droppedAt = now;
+    else if (!m_session && m_droppedAt != Clock::time_point())
+        m_othersBackAt = now + std::min<Clock::duration>(now - m_droppedAt, kLongestReturn);
     m_lost = false;
     return std::exchange(m_session, std::move(session));
 }

@@ -55,6 +55,9 @@ public:
     // Null while there is no connection.
     SessionPtr session() const;
     bool isConnected() const;
+    // A restart of the server has cut off those who listen as well, and what is sent before they
+    // are back doesn't reach them. They try as often as we do.
+    bool areOthersBack() const;
     // Configured, but it isn't known yet whether the server will be reached.
     bool isAtFirstAttempt() const;
 
@@ -93,6 +96,8 @@ private:
     std::condition_variable m_wake;
     ConnectionSettings m_settings;
     SessionPtr m_session;
+    Clock::time_point m_droppedAt{};
+    Clock::time_point m_othersBackAt{};
     Clock::time_point m_boosterCheckAt = Clock::time_point::max(); // never with a single server
     bool m_settingsChanged = false;
     bool m_hasAttempted = false;

@@ -46,7 +46,7 @@ public:
     // Whether something that isn't encrypted may be sent to the request's reply subject, of which
     // anybody can say that it is his. The request needn't have been verified.
     virtual bool mayHearInClear(const Message& /*request*/) { return true; }
-    // Called before each `connected` signal, with the key of the new connection.
+    // Called with the key of each new connection, once devices can know it.
     virtual void setPrivateKey(const QByteArray&) {}
 };
 

@@ -41,19 +41,19 @@ struct MessagingController::Private {
     explicit Private(MessagingController& self, const Intervals& intervals)
         : farewell{intervals.drain + std::chrono::seconds(1)},
           connection(std::make_shared<Connection>(
-              intervals, Connection::Callbacks{
-                             [this, &self](const SessionPtr& session) {
-                                 if (const auto [key, security] = currentServerSecurity(); security)
-                                     security->setPrivateKey(key);
-                                 subscriptions.resubscribeAll(session);
-                                 emit self.statusChanged(NATS_CONN_STATUS_CONNECTED);
-                                 emit self.connected();
-                             },
-                             [this, &self] {
-                                 subscriptions.dropAll();
-                                 emit self.statusChanged(NATS_CONN_STATUS_DISCONNECTED);
-                             },
-                             [this] { subscriptions.retryFailed(); }})),
+              intervals,
+              Connection::Callbacks{[this, &self](const SessionPtr& session) {
+                                        subscriptions.resubscribeAll(session);
+                                        isKeyPublished = false;
+                                        publishKey();
+                                        emit self.statusChanged(NATS_CONN_STATUS_CONNECTED);
+                                        emit self.connected();
+                                    },
+                                    [this, &self] {
+                                        subscriptions.dropAll();
+                                        emit self.statusChanged(NATS_CONN_STATUS_DISCONNECTED);
+                                    },
+                                    [this] { retryFailed(); }})),
           subscriptions(
               intervals.consumerAckWait, std::bind_front(&Private::prepareIncoming, this),
               std::bind_front(&Private::refuse, this), [this] { connection->noteMessage(); },
@@ -65,6 +65,22 @@ struct MessagingController::Private {
     {
         const std::lock_guard lock(mutex);
         return {QByteArray::fromStdString(configuration.client_private_key()), serverSecurity};
+    }
+
+    void retryFailed()
+    {
+        publishKey();
+        subscriptions.retryFailed();
+    }
+
+    void publishKey()
+    {
+        if (isKeyPublished)
+            return;
+        const auto [key, security] = currentServerSecurity();
+        isKeyPublished = !keyPublisher || keyPublisher(key);
+        if (isKeyPublished && security)
+            security->setPrivateKey(key);
     }
 
     // Called with `mutex` held.
@@ -137,6 +153,9 @@ struct MessagingController::Private {
     std::shared_ptr<ClientMessageSecurityHandlerBase> deviceSecurity;
     QHash<QByteArray, QRegularExpression> encrypted;
 
+    std::function<bool(const QByteArray&)> keyPublisher;
+    bool isKeyPublished = false; // used on the connection's thread only
+
     // The connection's thread, which calls the subscriptions, ends before them; the connection
     // itself, which they ask, after them. Key/value readers may hold it longer.
     struct EndOfThread {
@@ -202,6 +221,11 @@ void MessagingController::setSecurityHandler(
     std::shared_ptr<ClientMessageSecurityHandlerBase> next = std::move(handler);
     const std::lock_guard lock(d->mutex);
     d->deviceSecurity.swap(next);
+}
+
+void MessagingController::setKeyPublisher(std::function<bool(const QByteArray&)> publish)
+{
+    d->keyPublisher = std::move(publish);
 }
 
 void MessagingController::publish(const Message& message)

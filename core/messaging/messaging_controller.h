@@ -75,6 +75,11 @@ public:
     void setSecurityHandler(std::unique_ptr<ServerMessageSecurityHandlerBase> handler);
     void setSecurityHandler(std::unique_ptr<ClientMessageSecurityHandlerBase> handler);
 
+    // Devices encrypt to a key that has to be published first: until `publish` gives true for a
+    // renewed one, requests are opened with the one before, and it is asked again. On a thread of
+    // the controller's, which may wait for the server. To be set before the configuration.
+    void setKeyPublisher(std::function<bool(const QByteArray& privateKeyPem)> publish);
+
     void publish(const Message& message) override;
     Message request(const Message& message, qint64 timeoutMs, const Headers& headers = {}) override;
     void reply(const Message& request, const QByteArray& payload,

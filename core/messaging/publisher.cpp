@@ -45,13 +45,13 @@ void Publisher::publish(const Message& message)
 void Publisher::run()
 {
     QThread::currentThread()->setObjectName(QStringLiteral("nats-publish"));
-    auto end = std::chrono::steady_clock::time_point::max();
+    auto end = Clock::time_point::max();
     std::unique_lock lock(m_mutex);
     for (;;) {
         m_wake.wait(lock, [this] { return m_stop || !m_queue.empty(); });
-        if (m_stop && end == std::chrono::steady_clock::time_point::max())
-            end = std::chrono::steady_clock::now() + kLastWords;
-        if (m_queue.empty() || std::chrono::steady_clock::now() >= end)
+        if (m_stop && end == Clock::time_point::max())
+            end = Clock::now() + kLastWords;
+        if (m_queue.empty() || Clock::now() >= end)
             return;
         if (m_connection.isAtFirstAttempt()) {
             m_wake.wait_for(lock, kLookAgain);
@@ -60,7 +60,7 @@ void Publisher::run()
         const Waiting next = std::move(m_queue.front());
         m_queue.pop_front();
         lock.unlock();
-        send(next.message);
+        send(next);
         lock.lock();
     }
 }
@@ -71,11 +71,20 @@ bool Publisher::pause(std::chrono::milliseconds duration)
     return !m_wake.wait_for(lock, duration, [this] { return m_stop; });
 }
 
-void Publisher::send(const Message& message)
+SessionPtr Publisher::waitForSession(Clock::time_point until)
 {
+    SessionPtr session = m_connection.session();
+    while ((!session || !m_connection.areOthersBack()) && Clock::now() < until && pause(kLookAgain))
+        session = m_connection.session();
+    return session;
+}
+
+void Publisher::send(const Waiting& next)
+{
+    const Message& message = next.message;
     std::weak_ptr<Session> carrier; // what it has taken arrives, unless it ends before
     for (int left = 2; left >= 0; --left) {
-        const SessionPtr session = m_connection.session();
+        const SessionPtr session = waitForSession(next.dropAt);
         if (!session) {
             logMessage(kLogFatal, "MessagingController::publish: NATS is not connected");
             return;

@@ -15,19 +15,25 @@ public:
     Publisher(const Connection& connection, const Intervals& intervals);
     ~Publisher(); // sends what is still queued, for a moment at most
 
-    // A message is tried three times, on the connection that is current then, and dropped with a
-    // log line afterwards or when there is no connection. It may arrive twice when the connection
-    // is replaced meanwhile. The very first attempt to connect is waited for.
+    // A message waits for a connection for up to a minute, is then tried three times, on the one
+    // that is current, and dropped with a log line afterwards. It may arrive twice when the
+    // connection is replaced meanwhile. The very first attempt to connect is waited for.
     void publish(const Message& message);
 
 private:
+    using Clock = std::chrono::steady_clock;
+    static constexpr std::chrono::minutes kLongestWait{1};
+
     struct Waiting {
         Message message;
         Budget::Share place;
+        Clock::time_point dropAt = Clock::now() + kLongestWait;
     };
 
     void run();
-    void send(const Message& message);
+    void send(const Waiting& next);
+    // Null when the message has waited long enough, or it is time to end.
+    SessionPtr waitForSession(Clock::time_point until);
     bool pause(std::chrono::milliseconds duration); // false when it is time to end
 
     const Connection& m_connection;

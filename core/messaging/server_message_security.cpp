@@ -176,20 +176,24 @@ Message ServerMessageSecurityHandler::encryptReply(const Message& request,
     return reply;
 }
 
-void storePublicKeyInKVStore(KeyValueWriterBase& bucket, const QByteArray& privateKeyPem)
+bool storePublicKeyInKVStore(KeyValueWriterBase& bucket, const QByteArray& privateKeyPem)
 {
     constexpr auto kName = "storePublicKeyInKVStore";
+    bool isReadable = false;
     try {
         const QSslKey key = publicKeyOf(toQSslKey(privateKeyFromPem(privateKeyPem).get()));
         if (key.isNull() || key.algorithm() != QSsl::Ec)
             throw std::logic_error("the key can't be read");
+        isReadable = true;
         bucket.put(nats_bucket::kRequestReplyPublicKey, key.toPem());
         logMessage(kLogInfo, "[%1] public key for client request/reply stored in K/V bucket",
                    kName);
+        return true;
     } catch (const std::exception& error) {
         logMessage(kLogFatal,
                    "[%1] failed to store public key for client request/reply in K/V bucket: %2",
                    kName, error.what());
+        return !isReadable;
     }
 }
 

@@ -41,7 +41,8 @@ private:
 };
 
 // Tells the devices with which key they can encrypt their requests: the public half of this one. A
-// key that can't be read leaves the old one in place. Failures are logged. Waits for the server.
-void storePublicKeyInKVStore(KeyValueWriterBase& bucket, const QByteArray& privateKeyPem);
+// key that can't be read leaves the old one in place. Failures are logged; false for one that can
+// pass. Waits for the server.
+bool storePublicKeyInKVStore(KeyValueWriterBase& bucket, const QByteArray& privateKeyPem);
 
 } // namespace msg::nats

@@ -124,6 +124,53 @@ TEST(Messaging, KeepsWhatIsPublishedWhileItFirstConnects)
     EXPECT_TRUE(heard.waitFor({"early"}));
 }
 
+TEST(Messaging, LosesNothingThatIsPublishedAroundARestartOfTheServer)
+{
+    NatsServer server;
+    server.createStream("news", "news");
+    const auto sender = server.connect("nats_server");
+    QSet<QByteArray> expected;
+    for (int i = 0; i < 100; ++i) {
+        if (i == 30)
+            server.stop();
+        if (i == 60)
+            server.start();
+        expected.insert(QByteArray::number(i));
+        sender->publish({"news", QByteArray::number(i), nullptr, 0});
+        QThread::msleep(10);
+    }
+    const auto receiver = server.connect("device");
+    Heard heard;
+    heard.subscribe(*receiver, {"news", "reader", "news"});
+    EXPECT_TRUE(waitFor([&] { // one that was on its way may come twice
+        const QList<QByteArray> messages = heard.messages();
+        return QSet<QByteArray>(messages.begin(), messages.end()).contains(expected);
+    }));
+}
+
+TEST(Messaging, TakesARenewedKeyOnceDevicesCanKnowIt)
+{
+    struct KeyTaker : PlainServerSecurity {
+        explicit KeyTaker(std::atomic<int>& keys) : m_keys(keys) {}
+        void setPrivateKey(const QByteArray&) override { ++m_keys; }
+        std::atomic<int>& m_keys;
+    };
+    NatsServer server;
+    std::atomic<int> keys{0}, tries{0};
+    std::atomic<bool> canPublish{false};
+    MessagingController controller(nullptr, NatsServer::quickIntervals());
+    controller.setSecurityHandler(std::make_unique<KeyTaker>(keys));
+    controller.setKeyPublisher([&](const QByteArray&) {
+        ++tries;
+        return canPublish.load();
+    });
+    controller.configureClientConnection(server.configuration());
+    ASSERT_TRUE(waitFor([&] { return tries > 1; }));
+    EXPECT_EQ(keys, 0);
+    canPublish = true;
+    EXPECT_TRUE(waitFor([&] { return keys == 1; }));
+}
+
 TEST(Messaging, AMessageThatIsTooLargeHoldsNobodyUp)
 {
     NatsServer server;
