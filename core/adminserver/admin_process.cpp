@@ -22,15 +22,12 @@
 #include "runtime/process/crash_handler.h"
 #include "runtime/process/process_guard.h"
 #include "runtime/quit_flag.h"
+#include "runtime/try_again.h"
 #include "runtime/version.h"
 #include "server/application.h"
 #include "server/ports.h"
 #include "server/signals.h"
 #include "transport/announce.h"
-
-#include <QTimer>
-
-#include <atomic>
 
 using namespace std::chrono_literals;
 
@@ -55,14 +52,12 @@ bool openDatabase()
 // us would stay open here.
 void checkAllSessions()
 {
-    static std::atomic<bool> isRetryPlanned{false};
+    static TryAgain retry(&AdminTimer::instance(), checkAllSessions);
     admin_threads::runOnceInBackground(QStringLiteral("sessions"), [] {
-        if (refreshAdminRecords() || isRetryPlanned.exchange(true))
-            return;
-        QTimer::singleShot(30s, &AdminTimer::instance(), [] {
-            isRetryPlanned = false;
-            checkAllSessions();
-        });
+        if (refreshAdminRecords())
+            retry.reset();
+        else
+            retry.later();
     });
 }
 
@@ -74,17 +69,19 @@ void followSessions(msg::nats::MessagingController& controller)
     };
     for (const char* subject : {nats_subjects::kAuthUserLogin, nats_subjects::kAuthUserLogout})
         msg::nats::subscribe(controller, {{}, {}, subject}, &AdminTimer::instance(), onNotice);
+    const auto onUsersChanged = [] {
+        admin_threads::runOnceInBackground(QStringLiteral("own token"), [] {
+            renewOwnToken();
+            checkAllSessions();
+        });
+    };
     // Administrators were added, removed or changed, perhaps the one whose token is ours.
     msg::nats::subscribe(controller, {{}, {}, nats_subjects::kAuthUserChanged},
-                         &AdminTimer::instance(), [](const msg::Message&) {
-                             admin_threads::runOnceInBackground(QStringLiteral("own token"), [] {
-                                 renewOwnToken();
-                                 checkAllSessions();
-                             });
-                         });
+                         &AdminTimer::instance(),
+                         [onUsersChanged](const msg::Message&) { onUsersChanged(); });
     // Notices got lost while there was no connection.
     QObject::connect(&controller, &msg::nats::MessagingController::connected,
-                     &AdminTimer::instance(), checkAllSessions);
+                     &AdminTimer::instance(), onUsersChanged);
 }
 
 } // namespace

@@ -9,13 +9,11 @@
 #include "runtime/log.h"
 #include "runtime/quit_flag.h"
 #include "runtime/singleton.h"
+#include "runtime/try_again.h"
 #include "server/signals.h"
 
 #include <QCoreApplication>
-#include <QTimer>
 #include <QTimerEvent>
-
-#include <atomic>
 
 using namespace std::chrono_literals;
 
@@ -25,25 +23,26 @@ constexpr int kTickMs = 500;
 constexpr int kQuitTickMs = 50;
 constexpr auto kWorkPeriod = 5s;
 constexpr auto kPingPeriod = 300s;
-constexpr auto kEnrolmentRetry = 30s;
 
 } // namespace
 
 void scheduleSingleRequest(gpb_server::AdminRequestType code)
 {
     const QString name = QString::fromStdString(gpb_server::AdminRequestType_Name(code));
+    // New devices are announced once; the others come by every few seconds anyway.
+    static TryAgain enrolmentRetry(&AdminTimer::instance(), [] {
+        scheduleSingleRequest(gpb_server::ZTS_ADD_AUTO_ENROLL_EVAL_SMART_GROUPS);
+    });
     admin_threads::runOnceInBackground(name, [code] {
         ZT::AdminRequestData request;
         request.request.set_requesttype(code);
         request.performRequestProcessingOnThread();
-        // New devices are announced once; the others come by every few seconds anyway.
-        static std::atomic<bool> isRetryPlanned{false};
-        if (code == gpb_server::ZTS_ADD_AUTO_ENROLL_EVAL_SMART_GROUPS &&
-            request.reply.result() < 0 && !isRetryPlanned.exchange(true))
-            QTimer::singleShot(kEnrolmentRetry, &AdminTimer::instance(), [code] {
-                isRetryPlanned = false;
-                scheduleSingleRequest(code);
-            });
+        if (code != gpb_server::ZTS_ADD_AUTO_ENROLL_EVAL_SMART_GROUPS)
+            return;
+        if (request.reply.result() < 0)
+            enrolmentRetry.later();
+        else
+            enrolmentRetry.reset();
     });
 }
 

@@ -1,28 +1,36 @@
 #include "adminserver/follow_ups.h"
 
 #include "admindb/directories/directory_servers.h"
+#include "admindb/settings/preferences.h"
+#include "adminserver/admin_threads.h"
+#include "adminserver/admin_timer.h"
+#include "adminserver/sessions.h"
 #include "clientserver/web_service_link.h"
 #include "inventory/ZTIUser.h"
 #include "rest/clients.h"
 #include "rest/django_service.h"
 #include "rest/inventory_client.h"
+#include "rest/lasting_calls.h"
+#include "rest/token_renewal.h"
+#include "runtime/db/database_mgr.h"
 #include "runtime/log.h"
+#include "runtime/snapshot.h"
+#include "runtime/try_again.h"
 #include "transport/proxy_settings.h"
-
-#include <QCoreApplication>
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
-#include <mutex>
+#include <atomic>
+#include <shared_mutex>
 
 namespace {
 
-void sendLoginServer(const RestCaller& caller, const DB_LDAPServer* server)
+NetworkReply sendLoginServer(const RestCaller& caller, const DB_LDAPServer* server)
 {
     if (server && server->isPasswordUnreadable) {
         logMessage(kLogFatal, "The password of the LDAP authentication server can't be decrypted: "
                               "the auth service keeps the settings that it has");
-        return;
+        return {};
     }
     const LDAPRestClient& service = LDAPRestClient::instance();
     const NetworkReply reply =
@@ -34,10 +42,11 @@ void sendLoginServer(const RestCaller& caller, const DB_LDAPServer* server)
     else
         logMessage(kLogDebug, "Successfully %1 LDAP authentication server",
                    server ? "set" : "deleted");
+    return reply;
 }
 
-void sendInventoryPreferences(const RestCaller& caller,
-                              const gpb_server::MdmServerConfiguration& mdm)
+NetworkReply sendInventoryPreferences(const RestCaller& caller,
+                                      const gpb_server::MdmServerConfiguration& mdm)
 {
     const NetworkReply reply = InventoryClient::instance().putJson(
         "configuration",
@@ -49,6 +58,54 @@ void sendInventoryPreferences(const RestCaller& caller,
                    reply.toString(), reply.status);
     else
         logMessage(kLogDebug, "Successfully updated inventory preferences");
+    return reply;
+}
+
+// What the services take only from an administrator: where people log on, and how custom fields are
+// filled. They may lack it from the start on, as a predecessor may have died before it could tell.
+struct AdministratorsPart {
+    std::atomic<bool> isUntold{true};
+    Snapshot<RestCaller> caller;   // whose session may still be good for it
+    std::shared_mutex isBeingTold; // shared by saves; alone it is told what the database says
+};
+
+AdministratorsPart& administratorsPart()
+{
+    static auto* const part = new AdministratorsPart;
+    return *part;
+}
+
+// True when the services know it, or have refused it for good.
+bool isTold(std::initializer_list<NetworkReply> replies)
+{
+    return std::ranges::none_of(
+        replies, [](const NetworkReply& reply) { return reply.failed() && canPass(reply); });
+}
+
+void tellFromDatabase()
+{
+    static TryAgain retry(&AdminTimer::instance(), [] {
+        admin_threads::runOnceInBackground(QStringLiteral("login server"), tellFromDatabase);
+    });
+    AdministratorsPart& part = administratorsPart();
+    const std::unique_lock alone(part.isBeingTold);
+    if (!part.isUntold)
+        return;
+    const RestCaller caller = *part.caller.get();
+    const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
+    const gpb_server::Preferences preferences = DB_Preferences::getPreferences(connection, false);
+    std::vector<DB_LDAPServer> servers;
+    if (preferences.has_ldap_auth_server_id())
+        servers = DB_LDAPServer::get(connection, preferences.ldap_auth_server_id());
+    const NetworkReply login = sendLoginServer(caller, servers.empty() ? nullptr : &servers[0]);
+    const NetworkReply fields = sendInventoryPreferences(caller, preferences.mdm());
+    part.isUntold = !isTold({login, fields});
+    if (!part.isUntold)
+        return retry.reset();
+    if (isRefusalOfToken(login.status) || isRefusalOfToken(fields.status))
+        renewTokenSoon();
+    if (!getAdminRecord(caller.sessionKeyHash).isEmpty())
+        retry.later(); // else it's left to the next session
 }
 
 // Tells a save whether a later one has come this way before it.
@@ -75,14 +132,20 @@ bool applyPreferencesToWebServices(const RestCaller& caller,
 {
     // Apart, since a later save that leaves the proxies alone doesn't store the earlier one's.
     static NewestSave newest, newestWithProxies;
-    if (newest.is(saveNumber)) {
-        InventoryClient::instance().configureFromPreferences(preferences, true);
-        // It follows the inventory client by itself, but only when the main thread gets to it.
-        LDAPRestClient::instance().configureFromPreferences(preferences, false);
-        sendLoginServer(caller, loginServer);
+    bool isKnown = true;
+    {
+        const std::shared_lock others(administratorsPart().isBeingTold);
+        if (newest.is(saveNumber)) {
+            InventoryClient::instance().configureFromPreferences(preferences, true);
+            // It follows the inventory client by itself, but only when the main thread gets to it.
+            LDAPRestClient::instance().configureFromPreferences(preferences, false);
+            isKnown = isTold({sendLoginServer(caller, loginServer)});
+        }
+        if (newest.is(saveNumber))
+            isKnown = isTold({sendInventoryPreferences(caller, preferences.mdm())}) && isKnown;
+        administratorsPart().isUntold = !isKnown;
     }
-    if (newest.is(saveNumber))
-        sendInventoryPreferences(caller, preferences.mdm());
+    tellAdministratorsPart(caller);
     if (newest.is(saveNumber)) {
         ZT::DjangoService::instance().pushMdmServerConfiguration(preferences);
         collectImagingUsers(preferences.imagingsettings());
@@ -93,6 +156,14 @@ bool applyPreferencesToWebServices(const RestCaller& caller,
     applyNetworkProxySettings();
     syncFingerprint();
     return isStored;
+}
+
+void tellAdministratorsPart(const RestCaller& caller)
+{
+    if (!administratorsPart().isUntold)
+        return;
+    administratorsPart().caller.set(caller);
+    admin_threads::runOnceInBackground(QStringLiteral("login server"), tellFromDatabase);
 }
 
 void collectImagingUsers(const gpb_server::DjangoServerDataList& servers)
@@ -129,24 +200,20 @@ void pushImagingUsers(const QMap<QString, QString>& users)
         account.setImagingUser(true);
         accounts.append(account.properties());
     }
-    AuthRestClient::instance().postJsonWithCallback(
-        "imaging_users", qApp,
-        [](const NetworkReply& reply) {
-            if (reply.failed())
-                logMessage(kLogFatal, "An error occurred saving the imaging administrators: %1",
-                           reply.toString());
-        },
-        accounts);
+    callUntilAnsweredLater(
+        {.service = &AuthRestClient::instance(),
+         .call = {.verb = "POST", .path = "imaging_users", .body = toJsonBody(accounts)},
+         .isState = true,
+         .failure = QStringLiteral("An error occurred saving the imaging administrators")});
 }
 
 void scheduleCustomFieldLdapExtract(const QString& reason)
 {
-    InventoryClient::instance().postJsonWithCallback(
-        "custom_field/schedule_ldap_extract/", qApp,
-        [reason](const NetworkReply& reply) {
-            if (reply.failed())
-                logMessage(kLogFatal, "[%1] Error Triggering LDAP Custom field extraction: %2",
-                           reason, reply.toString());
-        },
-        QVariantMap{{"fast_execution", true}});
+    callUntilAnsweredLater(
+        {.service = &InventoryClient::instance(),
+         .call = {.verb = "POST",
+                  .path = "custom_field/schedule_ldap_extract/",
+                  .body = toJsonBody(QVariantMap{{"fast_execution", true}})},
+         .isState = true,
+         .failure = fillText("[%1] Error Triggering LDAP Custom field extraction", reason)});
 }

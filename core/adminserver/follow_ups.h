@@ -1,5 +1,5 @@
 // What the companion services have to do after an administrator's changes. A request that fails is
-// told to the log, and isn't sent again.
+// told to the log, and sent again until they have answered.
 #pragma once
 
 #include <QMap>
@@ -24,6 +24,11 @@ class Preferences;
                                                  bool hasOtherProxies, quint64 saveNumber);
 
 // The others send their requests in the background.
+
+// Where people log on and how custom fields are filled: the services take that only from an
+// administrator. When they lack it, they get it with this one's session, which may change
+// preferences.
+void tellAdministratorsPart(const RestCaller& caller);
 
 // Gives every imaging server of the preferences the name and password of its administrator, and
 // lets the same people log on at the auth service.

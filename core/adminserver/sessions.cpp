@@ -9,13 +9,12 @@
 #include "rest/django_service.h"
 #include "runtime/log.h"
 #include "runtime/quit_flag.h"
+#include "runtime/try_again.h"
 
 #include <QCryptographicHash>
 #include <QJsonArray>
 #include <QJsonDocument>
-#include <QTimer>
 
-#include <atomic>
 #include <map>
 #include <mutex>
 #include <set>
@@ -27,7 +26,6 @@ constexpr size_t kMaxAnnounced = 10'000;
 constexpr qsizetype kMaxHashLength = 256;
 
 constexpr char kLocksPath[] = "restrictions/operations/user_operations/";
-constexpr std::chrono::seconds kLocksRetry{30};
 
 class Question;
 
@@ -287,13 +285,11 @@ void forceAdminLogoff(const QString& sessionKeyHash)
 
 void removeLocksOfEndedSessions()
 {
-    static std::atomic<bool> isRetryPlanned{false};
+    static TryAgain retry(&AdminTimer::instance(), removeLocksOfEndedSessions);
     admin_threads::runOnceInBackground(QStringLiteral("locks of ended sessions"), [] {
-        if (tryToRemoveLocksOfEndedSessions() || isRetryPlanned.exchange(true))
-            return;
-        QTimer::singleShot(kLocksRetry, &AdminTimer::instance(), [] {
-            isRetryPlanned = false;
-            removeLocksOfEndedSessions();
-        });
+        if (tryToRemoveLocksOfEndedSessions())
+            retry.reset();
+        else
+            retry.later();
     });
 }

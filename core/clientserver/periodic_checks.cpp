@@ -1,11 +1,13 @@
 #include "clientserver/periodic_checks.h"
 
 #include "admindb/clients/client_updates.h"
+#include "admindb/locks.h"
 #include "admindb/settings/preferences.h"
 #include "clientserver/cache/preferences.h"
 #include "clientserver/cache/server_db_cache.h"
 #include "clientserver/client_process.h"
 #include "clientserver/smart_groups.h"
+#include "rest/lasting_calls.h"
 #include "rest/restriction_manager.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/db/transaction.h"
@@ -29,6 +31,7 @@ namespace {
 constexpr int kPeriodMs = 1000;
 constexpr std::chrono::seconds kExchangePeriod{30};
 constexpr std::chrono::seconds kAfterFailure{10};
+constexpr std::chrono::seconds kLongestPauseWithoutUpdate{30};
 constexpr std::chrono::seconds kLongestEnd{28};
 constexpr std::chrono::seconds kLongestWaitForTasks{10};
 
@@ -48,12 +51,32 @@ void limitTheEnd()
     std::this_thread::sleep_for(kLongestEnd);
     logMessage(kLogFatal, "The process ends without waiting any longer: what devices have reported "
                           "since the last cycle may be lost");
+    logUnansweredCalls();
     _exit(0);
+}
+
+// Whoever updates or reverts the model has the lock alone, until its connection ends.
+bool isModelBeingRewritten()
+{
+    return ZT::DatabaseMgr::getConnection()->isAdvisoryLockHeld(kModelLock, true);
 }
 
 bool isModelBeingReverted()
 {
-    return ZTServerApplication::instance()->restrictionManager().isLocked(kModelRevertKey);
+    const RestrictionManager& locks = ZTServerApplication::instance()->restrictionManager();
+    // What the web application has told last can't be trusted while it is away: it may have died in
+    // the middle.
+    return locks.isLocked(kModelRevertKey) && (locks.isCurrent() || isModelBeingRewritten());
+}
+
+// The web application pauses the ports for an update, and may die before it can end that.
+void endForgottenPause()
+{
+    ZT::SslServer& server = ZT::SslServer::instance();
+    if (server.pausedFor() < kLongestPauseWithoutUpdate || isModelBeingRewritten())
+        return;
+    logMessage(kLogWarn, "Nobody updates the model, accepting connections again");
+    server.pauseAccepting(false);
 }
 
 // Tells in the log what administrators have changed since the last look.
@@ -196,6 +219,7 @@ void PeriodicChecks::exchangeWithDatabase()
     const auto rest = qScopeGuard(
         [this] { m_nextExchange = QDeadlineTimer(m_hasFailed ? kAfterFailure : kExchangePeriod); });
     checkLogLevelFile();
+    endForgottenPause();
     const ServerDBCache& cache = ServerDBCache::instance();
     const bool wasAnnounced = cache.isModelChanged();
     const qint32 modelNumber = cache.getModelNumber();

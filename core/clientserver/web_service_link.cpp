@@ -1,11 +1,13 @@
 #include "clientserver/web_service_link.h"
 
+#include "admindb/clients/missing_records.h"
 #include "admindb/settings/preferences.h"
 #include "clientserver/dashboard_manager.h"
 #include "rest/clients.h"
 #include "rest/django_service.h"
 #include "rest/inventory_client.h"
 #include "rest/restriction_manager.h"
+#include "runtime/db/database_mgr.h"
 #include "runtime/host/machine.h"
 #include "runtime/log.h"
 #include "runtime/version.h"
@@ -51,6 +53,18 @@ void endEarlierOperations(ZTServerApplication& application,
     QThreadPool::globalInstance()->start(endEarlierSessions);
 }
 
+void sendMissingRecords()
+try {
+    const PendingClients missing = dbDevicesWithoutRecord(ZT::DatabaseMgr::getConnection());
+    if (missing.clients.empty())
+        return;
+    logMessage(kLogInfo, "The inventory service gets the records of %1 devices that it lacks",
+               missing.clients.size());
+    missing.send();
+} catch (const std::exception& error) {
+    logMessage(kLogFatal, "[%1] %2", __func__, error.what());
+}
+
 void onServiceStatusChanged(ZTServerApplication& application, bool up,
                             const std::function<void()>& onLocksLeft)
 {
@@ -65,6 +79,7 @@ void onServiceStatusChanged(ZTServerApplication& application, bool up,
     if (up && !std::exchange(wasUp, true)) {
         endEarlierOperations(application, onLocksLeft);
         QThreadPool::globalInstance()->start(syncFingerprint);
+        QThreadPool::globalInstance()->start(sendMissingRecords);
     }
 }
 

@@ -24,6 +24,12 @@ public:
         return m_clients.size() < m_most && m_clients.insert(client).second;
     }
 
+    bool isUnderWay(ucgid_t client)
+    {
+        const std::lock_guard lock(m_mutex);
+        return m_clients.contains(client);
+    }
+
     void end(ucgid_t client)
     {
         const std::lock_guard lock(m_mutex);

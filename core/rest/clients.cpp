@@ -1,6 +1,7 @@
 #include "rest/clients.h"
 
 #include "rest/django_service.h"
+#include "rest/lasting_calls.h"
 #include "runtime/log.h"
 #include "runtime/singleton.h"
 #include "transport/trust/server_identity.h"
@@ -78,12 +79,13 @@ NetworkReply AuthRestClient::requestCertificateRenewal(const CertAndPKey& curren
 
 NetworkReply AuthRestClient::acceptCertificateSigningRequests(const QStringList& deviceIds) const
 {
-    const NetworkReply reply =
-        blockingPostJson("client/accept_certificate_signing_request", deviceIds);
-    if (reply.failed()) // nobody else looks at it
-        logMessage(kLogFatal, "Failed to accept the certificate signing requests of %1: %2",
-                   deviceIds.join(QLatin1String(", ")), reply.toString());
-    return reply;
+    return callUntilAnswered(
+        {.service = this,
+         .call = {.verb = "POST",
+                  .path = "client/accept_certificate_signing_request",
+                  .body = toJsonBody(deviceIds)},
+         .failure = fillText("Failed to accept the certificate signing requests of %1",
+                             deviceIds.join(QLatin1String(", ")))});
 }
 
 LDAPRestClient::LDAPRestClient() : DjangoRestClient(kInventoryHost, kInventoryPort, kLdapPath) {}

@@ -30,6 +30,7 @@ public:
     // A null key renews the certificate for the key it has.
     NetworkReply requestCertificateRenewal(const CertAndPKey& current,
                                            const QSslKey& newPublicKey) const;
+    // Made again until the service has answered, as its result is the administrator's.
     NetworkReply acceptCertificateSigningRequests(const QStringList& deviceIds) const;
 };
 

@@ -1,5 +1,6 @@
 #include "rest/django_rest_client.h"
 
+#include "rest/token_renewal.h"
 #include "runtime/log.h"
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
@@ -49,7 +50,9 @@ void DjangoRestClient::configureFromPreferences(const gpb_server::Preferences& p
 void DjangoRestClient::configure(const gpb_server::DjangoServerData& server, bool check)
 {
     configure(QString::fromStdString(server.host()), server.server_ssl_port(),
-              QString::fromStdString(server.shared_secret()), check);
+              server.has_shared_secret() ? QString::fromStdString(server.shared_secret())
+                                         : sharedSecret(),
+              check);
 }
 
 void DjangoRestClient::connectStatusChanged(DjangoRestClient& follower, DjangoRestClient& source)
@@ -95,6 +98,8 @@ void DjangoRestClient::slotCheckOnline()
             return;
         m_checkedGeneration = -1;
         setOnline(!reply.failed());
+        if (isRefusalOfToken(reply.status))
+            renewTokenSoon();
         if (m_isChecking)
             m_checkTimer.start(isOnline() ? kOnlinePeriod : kOfflinePeriod);
         if (isOnline())

@@ -22,6 +22,7 @@ public:
     // A difference makes the client offline until a check succeeds. With `check` the service is
     // asked now and from then on regularly; without it the client stops asking.
     void configure(const QString& host, int port, const QString& secret, bool check);
+    // One without a secret leaves the client's: a token that can't be read at present stays in use.
     void configure(const gpb_server::DjangoServerData& server, bool check);
     // The same with the inventory server of the preferences.
     void configureFromPreferences(const gpb_server::Preferences& preferences, bool check);

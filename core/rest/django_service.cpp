@@ -2,7 +2,9 @@
 
 #include "proto/messages.h"
 #include "rest/calls_under_way.h"
-#include "runtime/log_throttle.h"
+#include "rest/lasting_calls.h"
+#include "rest/token_renewal.h"
+#include "runtime/log.h"
 #include "runtime/names/rest_keys.h"
 #include "runtime/singleton.h"
 
@@ -30,7 +32,9 @@ void DjangoService::pushMdmServerConfiguration(const gpb_server::Preferences& pr
 {
     const gpb_server::MdmServerConfiguration& server = preferences.mdm();
     configure(QString::fromStdString(server.host()), server.admin_ssl_port(),
-              QString::fromStdString(server.shared_secret()), false);
+              server.has_shared_secret() ? QString::fromStdString(server.shared_secret())
+                                         : sharedSecret(),
+              false);
 }
 
 void DjangoService::setServerVersion(const QString& version)
@@ -74,10 +78,16 @@ NetworkReply
 DjangoService::postAutoEnrollDevices(const zt_rest_server::EMMZTAutoEnrolledDevices& devices,
                                      int modelNumber) const
 {
-    return call({.verb = "POST",
-                 .path = fillText("android/emm/auto_enroll_devices/%1", modelNumber),
-                 .body = serializeToByteArray(devices),
-                 .contentType = http_headers::kProtobufContentType});
+    std::vector<ucgid_t> clients;
+    for (const auto& [id, machineId] : devices.devices())
+        clients.push_back(id);
+    return callUntilAnswered(
+        {.service = this,
+         .call = {.verb = "POST",
+                  .path = fillText("android/emm/auto_enroll_devices/%1", modelNumber),
+                  .body = serializeToByteArray(devices),
+                  .contentType = http_headers::kProtobufContentType},
+         .about = std::move(clients)});
 }
 
 void DjangoService::refreshDashboardAssociation(const QString& message) const
@@ -89,32 +99,34 @@ void DjangoService::refreshDashboardAssociation(const QString& message) const
 
 } // namespace ZT
 
+bool isWebApplicationAt(const gpb_server::MdmServerConfiguration& server)
+{
+    const RestClient candidate(QString::fromStdString(server.host()), server.admin_ssl_port(), {});
+    const NetworkReply reply =
+        candidate.call({.verb = "GET", .path = "api/health_check", .timeout = kCheckTimeout});
+    return !reply.failed() || isRefusalOfToken(reply.status);
+}
+
 namespace {
 
 CallsUnderWay wipeReports;
-
-void postRemoteWipe(quint64 clientId)
-{
-    const ZT::DjangoService& service = ZT::DjangoService::instance();
-    const RestCall report{.verb = "POST",
-                          .path = fillText("clients/%1/remote_wipe_executed", clientId)};
-    service.callLater(report, &service, [&service, clientId](const NetworkReply& reply) {
-        static LogThrottle throttle;
-        if (reply.failed())
-            throttle.log(kLogFatal, "Failed to report the remote wipe of client %1: %2", clientId,
-                         reply.toString());
-        // A wiped device doesn't report again. A refusal is final, an absence isn't.
-        if (reply.failed() && reply.status / 100 != 4)
-            QTimer::singleShot(10s, &service, [clientId] { postRemoteWipe(clientId); });
-        else
-            wipeReports.end(clientId);
-    });
-}
 
 } // namespace
 
 void reportRemoteWipeExecuted(quint64 clientId)
 {
-    if (wipeReports.begin(clientId))
-        postRemoteWipe(clientId);
+    if (!wipeReports.begin(clientId))
+        return;
+    callUntilAnsweredLater(
+        {.service = &ZT::DjangoService::instance(),
+         .call = {.verb = "POST", .path = fillText("clients/%1/remote_wipe_executed", clientId)},
+         .about = {clientId},
+         .failure = fillText("Failed to report the remote wipe of client %1", clientId),
+         .ended = [clientId] { wipeReports.end(clientId); }});
+}
+
+void forgetRemoteWipe(quint64 clientId)
+{
+    if (wipeReports.isUnderWay(clientId))
+        withdrawLastingCalls(ZT::DjangoService::instance(), clientId);
 }

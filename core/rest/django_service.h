@@ -6,6 +6,10 @@
 
 #include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
 
+namespace gpb_server {
+class MdmServerConfiguration;
+}
+
 namespace ZT {
 
 class DjangoService : public DjangoRestClient {
@@ -20,7 +24,8 @@ public:
     void setServerVersion(const QString& version);
 
     NetworkReply getFingerprint(const QString& fingerprint) const;
-    // Answers with a status from 200 to 299 when the devices were taken.
+    // Answers with a status from 200 to 299 when the devices were taken. Until then they are told
+    // again.
     NetworkReply postAutoEnrollDevices(const zt_rest_server::EMMZTAutoEnrolledDevices& devices,
                                        int modelNumber) const;
     // Doesn't wait, and nobody looks at the answer.
@@ -47,5 +52,11 @@ private:
 
 } // namespace ZT
 
-// Doesn't wait. While the web application is away, it is told again every ten seconds.
+// Whether a web application answers there, without telling it our secret. Waits for some seconds.
+bool isWebApplicationAt(const gpb_server::MdmServerConfiguration& server);
+
+// Doesn't wait. The web application is told until it has answered.
 void reportRemoteWipeExecuted(quint64 clientId);
+// The client has logged on since: its certificate is that of another life, which isn't to be
+// revoked.
+void forgetRemoteWipe(quint64 clientId);

@@ -1,13 +1,14 @@
 #include "rest/inventory_client.h"
 
+#include "inventory/ZTIDesktopClient.h"
 #include "inventory/component_registry.h"
+#include "rest/lasting_calls.h"
 #include "runtime/log.h"
 #include "runtime/singleton.h"
 
 namespace {
 
 constexpr const char* kComponentInformation = "component information";
-constexpr std::chrono::seconds kMetadataRetry{5};
 constexpr const char* kReportDefinition = "report definition";
 
 } // namespace
@@ -35,7 +36,13 @@ NetworkReply InventoryClient::updateOrCreateClient(const QVariantList& records,
     const QString path =
         fillText("client/update_or_create/?model_name=%1&ios_type=%2&already_locked=%3",
                  encodeForUrl(className), encodeForUrl(iosType), int(alreadyLocked));
-    return blockingPostJson(path, toRestVariant(records));
+    const RestCall call{.verb = "POST", .path = path, .body = toJsonBody(toRestVariant(records))};
+    if (className == ZTIDesktopClient::className())
+        return this->call(call);
+    std::vector<ucgid_t> clients;
+    for (const QVariant& record : records)
+        clients.push_back(record.toMap().value(QStringLiteral("zephtor_id")).toULongLong());
+    return callUntilAnswered({.service = this, .call = call, .about = std::move(clients)});
 }
 
 void InventoryClient::onServiceAnswered()
@@ -80,6 +87,7 @@ void InventoryClient::onReportMetadataReceived(const NetworkReply& reply)
         return onMetadataFailed(kReportDefinition, reply);
     rebuildReportMetadata(answer.toList());
     m_isFetchingMetadata = false;
+    m_metadataRetry.reset();
     // Also when something has changed in the meantime: a service that is asked again faster than it
     // answers would never be ready.
     emit buildMetadataFinished();
@@ -93,5 +101,5 @@ void InventoryClient::onMetadataFailed(const char* what, const NetworkReply& rep
                reply.failed() ? reply.toString() : QStringLiteral("the answer has another form"));
     m_isFetchingMetadata = false;
     m_isMetadataWanted = true;
-    QTimer::singleShot(kMetadataRetry, this, &InventoryClient::onServiceAnswered);
+    m_metadataRetry.later();
 }

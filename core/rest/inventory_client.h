@@ -3,6 +3,7 @@
 #pragma once
 
 #include "rest/django_rest_client.h"
+#include "runtime/try_again.h"
 
 class InventoryClient : public DjangoRestClient {
     Q_OBJECT
@@ -10,7 +11,9 @@ public:
     InventoryClient();
     static InventoryClient& instance();
 
-    // `className` is that of the records, without prefix, such as "DesktopClient".
+    // `className` is that of the records, without prefix, such as "DesktopClient". A computer's
+    // record is made up for at its logon; those of other devices are sent again until the service
+    // has answered.
     NetworkReply updateOrCreateClient(const QVariantList& records, const QString& className,
                                       const QString& iosType, bool alreadyLocked) const;
 
@@ -32,4 +35,5 @@ private:
 
     bool m_isMetadataWanted = true;
     bool m_isFetchingMetadata = false;
+    TryAgain m_metadataRetry{this, [this] { onServiceAnswered(); }};
 };

@@ -76,8 +76,15 @@ void limitSilence(QNetworkReply* reply, std::chrono::milliseconds timeout)
     QTimer::singleShot(timeout * kMaxTimeouts, reply, &QNetworkReply::abort);
 }
 
-NetworkReply collectReply(QNetworkReply& source)
+// Most redirects turn a request into a GET, often of a page to log on with.
+bool hasBecomeGet(const QNetworkReply& reply, const QByteArray& verb)
 {
+    return reply.operation() == QNetworkAccessManager::GetOperation && verb != "GET";
+}
+
+NetworkReply collectReply(QNetworkReply& source, const QByteArray& verb)
+{
+    constexpr int kSeeOther = 303;
     NetworkReply reply;
     reply.status = source.attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt();
     reply.errorNumber = source.error();
@@ -88,6 +95,10 @@ NetworkReply collectReply(QNetworkReply& source)
         reply.error = QStringLiteral("The request was given up: no complete answer in time");
     else if (source.error() != QNetworkReply::NoError || reply.status >= 400)
         reply.error = source.errorString();
+    else if (hasBecomeGet(source, verb)) {
+        reply.status = kSeeOther;
+        reply.error = QStringLiteral("The service didn't take the request, and named another page");
+    }
     return reply;
 }
 
@@ -224,8 +235,7 @@ QNetworkAccessManager* NetworkManager::connectionsFor(const QNetworkRequest& req
     };
     if (!request.sslConfiguration().localCertificate().isNull())
         return create();
-    const bool isSlow = request.transferTimeout() > kDefaultTransferTimeout.count();
-    QNetworkAccessManager*& manager = isSlow ? m_slow : m_quick;
+    QNetworkAccessManager*& manager = m_managers[CallKind(request.attribute(kCallKind).toInt())];
     // They also keep the CAs of the first request, even when that one failed.
     const auto trusted = QVariant::fromValue(request.sslConfiguration().caCertificates());
     if (manager && manager->property("trusted") != trusted)
@@ -267,9 +277,10 @@ void NetworkManager::start(const QByteArray& verb, QNetworkRequest request, cons
     applyLimitOfLastRequests(reply);
     wrapper->setParent(reply); // and goes with it, also when the process ends first
     connect(reply, &QNetworkReply::finished, wrapper, [=, this] {
-        emit wrapper->finished(collectReply(*reply));
+        emit wrapper->finished(collectReply(*reply, verb));
         reply->deleteLater();
-        if (manager != m_quick && manager != m_slow)
+        if (std::ranges::none_of(m_managers,
+                                 [&](const auto& kept) { return kept.second == manager; }))
             deleteIfIdle(manager);
     });
 }

@@ -16,13 +16,16 @@
 #include <atomic>
 #include <chrono>
 #include <functional>
+#include <map>
 #include <optional>
 #include <stdexcept>
 
 // A finished exchange. A value.
 struct NetworkReply {
     int status = 0; // of HTTP; 0 without an answer
-    QString error;  // empty on success; set when the exchange failed or the status is 400 or above
+    // Empty on success. Set when the exchange failed, when the status is 400 or above, and when the
+    // service has sent elsewhere what was to change something: nobody has done it then.
+    QString error;
     int errorNumber = 0; // QNetworkReply::NetworkError
     QByteArray body;
     QList<QNetworkReply::RawHeaderPair> headers;
@@ -67,6 +70,11 @@ NetworkReply waitForResult(NetworkPrivate::NetworkReplyWrapper* wrapper,
                            const std::function<void()>& start,
                            std::optional<std::chrono::seconds> timeout = std::nullopt);
 
+// There are six connections to each server. Requests of one kind wait for each other, and never
+// hold up another kind: an attribute of the request, usual when it isn't set.
+enum class CallKind { Usual, Slow, Report };
+constexpr auto kCallKind = QNetworkRequest::Attribute(QNetworkRequest::User + 1);
+
 class NetworkManager : public QObject {
     Q_OBJECT
 public:
@@ -103,10 +111,7 @@ private:
 
     QThread m_thread;
     std::atomic<bool> m_stopped{false};
-    // Used on the network thread only. Requests that may take long have connections of their own,
-    // so that they never hold up the others: there are six for each server.
-    QNetworkAccessManager* m_quick = nullptr;
-    QNetworkAccessManager* m_slow = nullptr;
+    std::map<CallKind, QNetworkAccessManager*> m_managers; // used on the network thread only
 };
 
 constexpr std::chrono::milliseconds kDefaultTransferTimeout{60000};

@@ -20,24 +20,26 @@ std::mutex& serverMutex()
     return mutex;
 }
 
-// Requests whose answer takes longer than the usual time-out, by the beginning of their path.
-struct SlowRequest {
+// How long an answer may take, by the beginning of the path. The last row fits all.
+struct RequestNeeds {
     const char* path;
     std::chrono::milliseconds timeout;
+    CallKind kind;
 };
-constexpr SlowRequest kSlowRequests[] = {
-    {"query/execute/", 10min},
-    {"client/update_or_create/", 10min},
-    {"revert_schema", 2h}, // answers when the revert is done
+constexpr RequestNeeds kRequests[] = {
+    {"query/execute/", 10min, CallKind::Report},
+    {"client/update_or_create/", 10min, CallKind::Slow},
+    {"revert_schema", 2h, CallKind::Slow}, // answers when the revert is done
+    {"api/mdm_command/smart_groups", 10min, CallKind::Slow},
+    {"android/emm/update_smart_groups/", 10min, CallKind::Slow},
+    {"", kDefaultTransferTimeout, CallKind::Usual},
 };
 
-std::chrono::milliseconds transferTimeout(const QString& path)
+const RequestNeeds& needsOf(const QString& path)
 {
-    for (const SlowRequest& request : kSlowRequests) {
-        if (path.startsWith(QLatin1String(request.path)))
-            return request.timeout;
-    }
-    return kDefaultTransferTimeout;
+    return *std::ranges::find_if(kRequests, [&](const RequestNeeds& request) {
+        return path.startsWith(QLatin1String(request.path));
+    });
 }
 
 // A line break in a name would start a header of its own.
@@ -139,7 +141,9 @@ QNetworkRequest RestClient::createRequest(const QString& path, const QByteArray&
         request.setRawHeader("Authorization", "Bearer " + headerValue(current.secret));
     request.setAttribute(QNetworkRequest::RedirectPolicyAttribute,
                          QNetworkRequest::SameOriginRedirectPolicy);
-    request.setTransferTimeout(static_cast<int>(transferTimeout(path).count()));
+    const RequestNeeds& needs = needsOf(path);
+    request.setTransferTimeout(static_cast<int>(needs.timeout.count()));
+    request.setAttribute(kCallKind, int(needs.kind));
     request.setSslConfiguration(tlsConfiguration(identity));
     return request;
 }

@@ -15,8 +15,7 @@ using namespace std::chrono_literals;
 namespace {
 
 // One missed notice may not leave an object locked for ever.
-constexpr auto kPeriod = 30s;
-constexpr auto kRetryPeriod = 5s;
+constexpr std::chrono::milliseconds kPeriod = 30s;
 
 QJsonObject ownerOf(const QJsonObject& record)
 {
@@ -31,10 +30,7 @@ RestrictionManager::RestrictionManager(QObject* parent, msg::nats::MessagingCont
     m_nextRead.setSingleShot(true);
     connect(&m_nextRead, &QTimer::timeout, this, &RestrictionManager::readLocks);
     connect(&ZT::DjangoService::instance(), &ZT::DjangoService::serviceStatusChanged, this,
-            [this](bool up) {
-                if (up)
-                    readLocks();
-            });
+            &RestrictionManager::readLocks);
     if (controller) {
         for (const auto subject : {nats_subjects::kRestrictionsOperationStarted,
                                    nats_subjects::kRestrictionsOperationStopped})
@@ -101,7 +97,9 @@ void RestrictionManager::onLocksReceived(const NetworkReply& reply)
                    reply.failed() ? reply.toString() : QStringLiteral("the answer is no list"));
     }
     m_hasFailed = hasFailed;
-    m_nextRead.start(hasFailed ? kRetryPeriod : kPeriod);
+    if (!hasFailed)
+        m_retryPause.reset();
+    m_nextRead.start(hasFailed ? std::min(m_retryPause.next(), kPeriod) : kPeriod);
     if (m_isOutdated)
         readLocks();
 }

@@ -7,8 +7,7 @@
 
 #include "runtime/names/object_key.h"
 #include "runtime/snapshot.h"
-
-#include <QTimer>
+#include "runtime/try_again.h"
 
 #include <map>
 
@@ -27,6 +26,10 @@ public:
     QJsonObject lockRecordOf(const ObjectKey& key) const;
     bool isLockedByOtherSession(const QString& sessionKeyHash) const;
 
+    // False while the web application doesn't tell us the locks: they may be gone by now. On the
+    // object's thread.
+    bool isCurrent() const { return !m_hasFailed; }
+
     // Reads the locks anew. Call it after removing some at the web application. Any thread may.
     void refresh();
 
@@ -40,4 +43,5 @@ private:
     bool m_isReading = false;
     bool m_isOutdated = false; // something has changed since the request went out
     bool m_hasFailed = false;
+    RetryPause m_retryPause;
 };

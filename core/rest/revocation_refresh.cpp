@@ -3,6 +3,7 @@
 #include "rest/clients.h"
 #include "runtime/log.h"
 #include "runtime/metrics.h"
+#include "runtime/try_again.h"
 
 using namespace std::chrono_literals;
 
@@ -73,21 +74,23 @@ void RevocationRefresh::refresh()
 void RevocationRefresh::run(std::chrono::milliseconds firstRetry)
 {
     const auto isCalled = [this] { return m_isWanted || m_isEnding; };
-    std::chrono::milliseconds retryAfter = firstRetry;
+    RetryPause retryPause(firstRetry, kLastRetry);
     std::unique_lock lock(m_mutex);
     m_wake.wait(lock, isCalled);
     while (!m_isEnding) {
         m_isWanted = false;
         lock.unlock();
         const bool success = updateRevokedSerialNumbersAndCheckCA();
+        if (success)
+            retryPause.reset();
+        const std::chrono::milliseconds pause =
+            success ? std::chrono::milliseconds(crlRefreshInterval()) : retryPause.next();
         if (!success && !hasRevocationLists())
             logMessage(
                 kLogWarn,
                 "No revocation list is loaded: revoked devices are accepted. Next try in %1 s",
-                retryAfter.count() / 1000);
+                pause.count() / 1000);
         reportOutdatedLists();
-        const auto pause = success ? std::chrono::milliseconds(crlRefreshInterval()) : retryAfter;
-        retryAfter = success ? firstRetry : std::min(retryAfter * 2, kLastRetry);
         QMetaObject::invokeMethod(
             this, [this, success] { emit finished(success); }, Qt::QueuedConnection);
         lock.lock();

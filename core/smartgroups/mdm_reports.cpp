@@ -30,6 +30,21 @@ QString listOf(const Clients& ids)
     return joinNumbers(std::set(ids.begin(), ids.end()), ",");
 }
 
+// The web application needs its time for each.
+template <typename Devices, typename Use>
+void forEachPiece(const Devices& devices, Use use)
+{
+    constexpr size_t kDevicesOfPiece = 1000;
+    Devices piece;
+    for (const auto& device : devices) {
+        piece.insert(device);
+        if (piece.size() == kDevicesOfPiece)
+            use(std::exchange(piece, {}));
+    }
+    if (!piece.empty())
+        use(piece);
+}
+
 void logDevices(const char* kind, const std::unordered_map<ucgid_t, QString>& devices, bool areAll)
 {
     if (devices.empty())
@@ -53,7 +68,7 @@ void MembershipReports::sendSmartGroupUpdatesToMDM(const ZT::DatabaseConnectionP
                                                    const SmartGroupCache& cache,
                                                    quint32 modelNumber)
 {
-    if (m_unanswered > 0 || (!hasNews() && m_failed.empty()))
+    if (!maySend() || (!hasNews() && m_failed.empty()))
         return;
     Clients concerned; // none stands for all
     if (!m_isFirst) {
@@ -78,6 +93,7 @@ void MembershipReports::sendSmartGroupUpdatesToMDM(const ZT::DatabaseConnectionP
         updateAndroidSmartGroups(android, cache, modelNumber);
     if (const Devices& apple = devices[ItemType::IosClient]; !apple.empty())
         reportIOSSmartGroups(apple, cache);
+    sendNextPiece();
     reportCount("desktop", desktops);
     logMessage(kLogTrace, "Requesting update for Auxiliary Association matView. [%1]",
                "writePendingSmartFilterMatchesToDatabase");
@@ -89,46 +105,61 @@ void MembershipReports::updateAndroidSmartGroups(const Devices& devices,
                                                  const SmartGroupCache& cache, quint32 modelNumber)
 {
     SmartGroupCache::MemberSnapshot groups = cache.memberSnapshot(idsOf(devices));
-    QVariantMap report;
-    for (const auto& [id, udid] : devices)
-        report.insert(QString::number(id), QVariantList(groups[id].begin(), groups[id].end()));
-    post({.verb = "POST",
-          .path = fillText("android/emm/update_smart_groups/%1", modelNumber),
-          .body = toJsonBody(report)},
-         "EMM", devices);
+    forEachPiece(devices, [&](const Devices& some) {
+        QVariantMap report;
+        for (const auto& [id, udid] : some)
+            report.insert(QString::number(id), QVariantList(groups[id].begin(), groups[id].end()));
+        m_pieces.push_back({"EMM",
+                            idsOf(some),
+                            {.verb = "POST",
+                             .path = fillText("android/emm/update_smart_groups/%1", modelNumber),
+                             .body = toJsonBody(report)}});
+    });
 }
 
 void MembershipReports::reportIOSSmartGroups(const Devices& devices, const SmartGroupCache& cache)
 {
     SmartGroupCache::MemberSnapshot groups = cache.memberSnapshot(idsOf(devices));
     reportCount("ios", qint64(groups.size()));
-    zt_rest_server::DeviceSmartGroupsList report;
-    for (const auto& [id, udid] : devices) {
-        zt_rest_server::DeviceSmartGroups& entry = *report.add_groups();
-        entry.set_udid(udid.toStdString());
-        entry.mutable_smart_group_ids()->Add(groups[id].begin(), groups[id].end());
-    }
-    post({.verb = "POST",
-          .path = QStringLiteral("api/mdm_command/smart_groups"),
-          .body = serializeToByteArray(report),
-          .contentType = "application/x-protobuf"},
-         "iOS", devices);
+    forEachPiece(devices, [&](const Devices& some) {
+        zt_rest_server::DeviceSmartGroupsList report;
+        for (const auto& [id, udid] : some) {
+            zt_rest_server::DeviceSmartGroups& entry = *report.add_groups();
+            entry.set_udid(udid.toStdString());
+            entry.mutable_smart_group_ids()->Add(groups[id].begin(), groups[id].end());
+        }
+        m_pieces.push_back({"iOS",
+                            idsOf(some),
+                            {.verb = "POST",
+                             .path = QStringLiteral("api/mdm_command/smart_groups"),
+                             .body = serializeToByteArray(report),
+                             .contentType = "application/x-protobuf"}});
+    });
 }
 
-void MembershipReports::post(const RestCall& call, const char* kind, const Devices& devices)
+void MembershipReports::sendNextPiece()
 {
-    ++m_unanswered;
-    ZT::DjangoService::instance().callLater(
-        call, this, [this, kind, ids = idsOf(devices)](const NetworkReply& reply) {
-            --m_unanswered;
-            if (!reply.failed())
-                return;
-            logMessage(kLogFatal,
-                       "[%1] The smart groups of %2 %3 devices could not be reported, and will be "
-                       "again: %4",
-                       kSend, ids.size(), kind, reply.toString());
-            m_failed.insert(ids.begin(), ids.end());
-        });
+    if (!m_pieces.empty())
+        ZT::DjangoService::instance().callLater(m_pieces.front().call, this,
+                                                &MembershipReports::onPieceAnswered);
+}
+
+void MembershipReports::onPieceAnswered(const NetworkReply& reply)
+{
+    if (!reply.failed()) {
+        m_pause.reset();
+        m_pieces.pop_front();
+        return sendNextPiece();
+    }
+    // The others would have to wait as long for their failure.
+    const char* const kind = m_pieces.front().kind;
+    for (const Piece& piece : std::exchange(m_pieces, {}))
+        m_failed.insert(piece.devices.begin(), piece.devices.end());
+    m_nextTry = QDeadlineTimer(m_pause.next());
+    logMessage(kLogFatal,
+               "[%1] The smart groups of %2 %3 devices could not be reported, and will be again: "
+               "%4",
+               kSend, m_failed.size(), kind, reply.toString());
 }
 
 void MembershipReports::reportCount(const char* kind, qint64 count)

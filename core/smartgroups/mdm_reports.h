@@ -2,11 +2,14 @@
 // many devices that concerned. On the main thread; nothing here waits for an answer.
 #pragma once
 
+#include "rest/rest_client.h"
+#include "runtime/try_again.h"
 #include "smartgroups/membership.h"
 
+#include <QDeadlineTimer>
 #include <QObject>
 
-struct RestCall;
+#include <deque>
 
 class MembershipReports : public QObject {
 public:
@@ -14,11 +17,11 @@ public:
     void add(const SmartGroupCache::Clients& changed);
 
     // Whether `send` has something new to tell. The first report covers all mobile devices.
-    bool hasNews() const { return m_unanswered == 0 && (m_isFirst || !m_changed.empty()); }
+    bool hasNews() const { return maySend() && (m_isFirst || !m_changed.empty()); }
 
-    // Tells the news, and again about the devices whose report has failed. While a report is
-    // unanswered nothing leaves, since it could overtake that one. When the database fails,
-    // everything is kept.
+    // Tells the news, and again about the devices whose report has failed, one piece after the
+    // other. Until the last one is answered nothing else leaves, since it could overtake them. When
+    // the database fails, everything is kept.
     void sendSmartGroupUpdatesToMDM(const ZT::DatabaseConnectionPtr& connection,
                                     const SmartGroupCache& cache, quint32 modelNumber);
 
@@ -28,14 +31,24 @@ public:
 private:
     using Devices = std::unordered_map<ucgid_t, QString>; // with their UDIDs
 
+    struct Piece {
+        const char* kind;
+        SmartGroupCache::Clients devices;
+        RestCall call;
+    };
+
     void updateAndroidSmartGroups(const Devices& devices, const SmartGroupCache& cache,
                                   quint32 modelNumber);
     void reportIOSSmartGroups(const Devices& devices, const SmartGroupCache& cache);
-    void post(const RestCall& call, const char* kind, const Devices& devices);
+    bool maySend() const { return m_pieces.empty() && m_nextTry.hasExpired(); }
+    void sendNextPiece();
+    void onPieceAnswered(const NetworkReply& reply);
     void reportCount(const char* kind, qint64 count);
 
     bool m_isFirst = true;
     SmartGroupCache::Clients m_changed;
     SmartGroupCache::Clients m_failed;
-    int m_unanswered = 0;
+    std::deque<Piece> m_pieces; // the first is under way
+    RetryPause m_pause;
+    QDeadlineTimer m_nextTry; // after a failure
 };

@@ -240,10 +240,23 @@ void SslServer::shutdown()
 bool SslServer::pauseAccepting(bool pause)
 {
     const std::lock_guard lock(m_mutex);
+    if (pause)
+        m_pausedAt = std::chrono::steady_clock::now();
+    else
+        m_pausedAt.reset();
     return m_acceptor &&
            QMetaObject::invokeMethod(
                m_acceptor, [acceptor = m_acceptor, pause] { acceptor->pauseAccepting(pause); },
                Qt::QueuedConnection);
+}
+
+std::chrono::milliseconds SslServer::pausedFor() const
+{
+    const std::lock_guard lock(m_mutex);
+    if (!m_pausedAt)
+        return {};
+    return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() -
+                                                                 *m_pausedAt);
 }
 
 const Acceptor* SslServer::acceptor() const

@@ -10,9 +10,11 @@
 #include <QTcpServer>
 
 #include <atomic>
+#include <chrono>
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <thread>
 
 namespace ZT {
@@ -88,6 +90,8 @@ public:
 
     // Doesn't wait for the acceptor's thread. False while there is nothing to pause.
     bool pauseAccepting(bool pause);
+    // How long ago the pause was last asked for that nobody has ended; 0 without one.
+    std::chrono::milliseconds pausedFor() const;
 
     const Acceptor* acceptor() const; // to ask for its ports
 
@@ -108,8 +112,9 @@ private:
 
     std::unique_ptr<ZtFunctorBase> m_functor; // outlives the acceptor, whose threads call it
     std::thread m_thread;                     // makes, owns and destroys the acceptor
-    mutable std::mutex m_mutex;               // guards `m_acceptor`
+    mutable std::mutex m_mutex;               // guards the next two
     Acceptor* m_acceptor = nullptr;
+    std::optional<std::chrono::steady_clock::time_point> m_pausedAt;
     std::atomic<quint64> m_maxConnections{100};
     std::atomic<int> m_rejectedConnections{0};
 };

@@ -1,5 +1,6 @@
 #include "server_process.h"
 
+#include "admindb/settings/app_token.h"
 #include "adminserver/admin_process.h"
 #include "adminserver/admin_request.h"
 #include "adminserver/imaging_serials.h"
@@ -10,6 +11,7 @@
 #include "messaging/server_message_security.h"
 #include "rest/django_service.h"
 #include "rest/inventory_client.h"
+#include "rest/token_renewal.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/host/machine.h"
 #include "runtime/log.h"
@@ -56,13 +58,9 @@ msg::nats::MessagingController& startMessaging(ZTServerApplication& application,
     if (mode == Mode::Server) {
         const std::shared_ptr<msg::KeyValueWriterBase> bucket =
             controller->guardBucket(nats_bucket::kName, ">");
-        // At once, on the controller's thread: it waits for the message bus.
-        QObject::connect(
-            controller, &msg::nats::MessagingController::connected, [controller, bucket] {
-                msg::nats::storePublicKeyInKVStore(
-                    *bucket,
-                    QByteArray::fromStdString(controller->configuration().client_private_key()));
-            });
+        controller->setKeyPublisher([bucket](const QByteArray& privateKeyPem) {
+            return msg::nats::storePublicKeyInKVStore(*bucket, privateKeyPem);
+        });
     }
     msg::nats::loadNatsConfiguration(*controller, mode == Mode::Admin ? "Zephtor Admin Server"
                                                                       : "Zephtor Client Server");
@@ -103,6 +101,7 @@ std::optional<int> startMode(ZTServerApplication& application, Mode mode)
     if ((mode == Mode::Admin ? lockPidFile(paths.adminPidFile, "ztxserver -a")
                              : lockPidFile(paths.serverPidFile, "ztxserver -s")) != 0)
         return kStartFailed;
+    setTokenRenewal([] { renewOwnToken(); });
     startMetrics(mode); // a predecessor has kept their port for as long as the lock
     if (mode == Mode::Admin)
         removeStaleTemporaryFolders();

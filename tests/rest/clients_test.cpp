@@ -200,6 +200,37 @@ TEST_F(Clients, LetARequestWaitForItsTurn)
     EXPECT_EQ(failures, 0);
 }
 
+TEST_F(Clients, DontTakeAPageToLogOnWithForAnAnswer)
+{
+    for (const int status : {302, 307}) {
+        companion.change("* inv/api/v1/change",
+                         {{"status", status}, {"headers", QJsonObject{{"Location", "taken"}}}});
+        companion.change("* inv/api/v1/taken", {{"json", QJsonObject{{"a", 1}}}});
+        for (const char* verb : {"POST", "PUT", "DELETE", "GET"}) {
+            const bool isTaken = status == 307 || verb == QByteArray("GET");
+            const NetworkReply reply =
+                inventory.call({.verb = verb, .path = "change", .body = "[]"});
+            EXPECT_EQ(reply.failed(), !isTaken) << verb << status;
+            EXPECT_EQ(reply.status / 100, isTaken ? 2 : 3) << verb << status;
+        }
+    }
+    EXPECT_EQ(companion.requests("POST inv/api/v1/taken").size(), 1);
+}
+
+TEST_F(Clients, DontWaitBehindReports)
+{
+    companion.change("POST inv/api/v1/query/*", {{"delay", 30}});
+    QObject receiver;
+    for (int i = 0; i < 12; ++i)
+        inventory.callLater({.verb = "POST", .path = "query/execute/", .body = "{}"}, &receiver,
+                            [](const NetworkReply&) {});
+    ASSERT_TRUE(waitFor([&] { return companion.requests("POST *").size() == 6; }));
+    QElapsedTimer clock;
+    clock.start();
+    inventory.blockingPostJsonMap("client/update_or_create/", {});
+    EXPECT_LT(clock.elapsed(), 15000);
+}
+
 TEST_F(Clients, DontCallADeadReceiver)
 {
     companion.change("GET *", {{"delay", 0.3}});

@@ -4,16 +4,8 @@
 #include "rest/inventory_client.h"
 #include "runtime/singleton.h"
 
-namespace {
-
-constexpr std::chrono::seconds kRetryAfter{20};
-
-} // namespace
-
 UserCache::UserCache(const char* path) : m_path(path)
 {
-    m_retry.setSingleShot(true);
-    connect(&m_retry, &QTimer::timeout, this, &UserCache::refresh);
     connect(&InventoryClient::instance(), &InventoryClient::statusChanged, this,
             [this](bool online) {
                 if (online)
@@ -77,8 +69,10 @@ void UserCache::refresh()
 void UserCache::onReply(const NetworkReply& reply)
 {
     const QVariant answer = reply.json();
-    if (reply.failed() || !answer.isValid())
-        return m_retry.start(kRetryAfter);
+    // Anything else would leave nobody with a name.
+    if (reply.failed() || answer.typeId() != QMetaType::QVariantMap)
+        return m_retry.later();
+    m_retry.reset();
     const QVariantMap map = answer.toMap();
     QHash<QString, QString> names;
     names.reserve(map.size());

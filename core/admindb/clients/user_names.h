@@ -5,8 +5,9 @@
 // comes online or the message bus is connected anew; between these, notices change single ones.
 #pragma once
 
+#include "runtime/try_again.h"
+
 #include <QHash>
-#include <QTimer>
 
 #include <atomic>
 #include <mutex>
@@ -51,7 +52,7 @@ private:
     void onReply(const NetworkReply& reply);
 
     const char* const m_path = nullptr;
-    QTimer m_retry{this};
+    TryAgain m_retry{this, [this] { refresh(); }};
     mutable std::mutex m_mutex;
     QHash<QString, QString> m_entries;
     int m_question = 0;                // the last one for all names

@@ -107,10 +107,14 @@ void getAutoEnrollmentAndResolutionSettings(const ZT::DatabaseConnectionPtr& con
             while (query.next()) {
                 const QString key = query.valueString(0);
                 const QString value = query.valueString(1);
+                bool isNumber = false;
+                const quint64 group = value.toULongLong(&isNumber);
+                if (!isNumber)
+                    continue; // 0 would stand for the root
                 if (key == kCommittedAutoAddNewDesktopClients)
-                    found.set_committed_auto_add_new_desktop_clients(value.toULongLong());
+                    found.set_committed_auto_add_new_desktop_clients(group);
                 else if (key == kCommittedAutoAddNewMobileClients)
-                    found.set_committed_auto_add_new_mobile_clients(value.toULongLong());
+                    found.set_committed_auto_add_new_mobile_clients(group);
                 else if (const auto type = conflictResolution(value);
                          type.value_or(gpb_server::kConflictResolutionNotSet) !=
                          gpb_server::kConflictResolutionNotSet) {
@@ -163,7 +167,10 @@ void fillSecrets(const ZT::DatabaseConnectionPtr& connection, bool withSecret,
         return;
     }
     QString token;
-    if (getInvSharedSecret(connection, token) && !token.isEmpty()) {
+    if (!getInvSharedSecret(connection, token))
+        return fillSecrets(connection, false,
+                           preferences); // what is stored may be long out of date
+    if (!token.isEmpty()) {
         preferences.mutable_inventorysettings()->set_shared_secret(token.toStdString());
         preferences.mutable_mdm()->set_shared_secret(token.toStdString());
     }

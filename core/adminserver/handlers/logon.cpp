@@ -3,8 +3,11 @@
 #include "admindb/settings/preferences.h"
 #include "adminserver/answer_blocks.h"
 #include "adminserver/audit/audit_file.h"
+#include "adminserver/follow_ups.h"
 #include "messaging/feature_flags.h"
+#include "rest/rest_client.h"
 #include "runtime/log.h"
+#include "runtime/names/permission_keys.h"
 #include "server/ports.h"
 #include "transport/ssl_socket.h"
 
@@ -46,6 +49,8 @@ void adminLogon(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& 
     ZT::AuditFileWriter::instance().auditRequestLine(
         request.audit, isLoggedOn ? "logged on - read/write access" : "unknown admin name");
     request.reply.set_result(isLoggedOn ? admin_result::kLoggedOn : admin_result::kUnknownAdmin);
+    if (isLoggedOn && request.session.mayUse(permission_keys::kGeneralChangePreferences))
+        tellAdministratorsPart({request.session.sessionKeyHash, request.session.userName});
 
     gpb_server::LoginAdditionalData answer;
     answer.set_ztxserver_admin_port(adminPort());

@@ -56,6 +56,19 @@ bool differInProxies(const Preferences& one, const Preferences& other)
                                bytes);
 }
 
+// Administrators log on by way of the web application: at a mistyped address nobody could correct
+// it any more.
+void refuseDeadAddress(const gpb_server::MdmServerConfiguration& current,
+                       const gpb_server::MdmServerConfiguration& wanted)
+{
+    if ((wanted.host() == current.host() && wanted.admin_ssl_port() == current.admin_ssl_port()) ||
+        isWebApplicationAt(wanted))
+        return;
+    logMessage(kLogFatal, "No web application answers at %1:%2, the preferences stay as they are",
+               wanted.host(), wanted.admin_ssl_port());
+    throw ZT::RequestFailure(admin_result::kWrongParameter);
+}
+
 void applyPreferencesLater(ZT::AdminRequestData& request, Preferences saved,
                            std::optional<DB_LDAPServer> loginServer, bool hasOtherProxies)
 {
@@ -114,6 +127,7 @@ void adminSetPreferences(ZT::AdminRequestData& request, const ZT::DatabaseConnec
     if (!request.session.mayUse(permission_keys::kGeneralChangePreferences))
         wanted = takeAutoAddSettings(current, wanted);
     requireLevelOnNewGroups(request, connection, current, wanted);
+    refuseDeadAddress(current.mdm(), wanted.mdm());
     setChangePacketPreviousPayload(request.changePacket, current);
     setChangePacketPayload(request.changePacket, wanted);
 

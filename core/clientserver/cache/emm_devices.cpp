@@ -13,6 +13,10 @@ constexpr char kName[] = "slotNewEMMDevices";
 
 } // namespace
 
+EmmDevices::EmmDevices(ServerDBCache& cache)
+    : m_cache(cache), m_retry(&cache, [this] { askForEnterprise(); })
+{}
+
 void EmmDevices::slotNewEMMDevices(const msg::Message& message)
 {
     const QVariantMap devices = jsonObjectFromBytes(message.data).toVariantMap();
@@ -27,18 +31,27 @@ void EmmDevices::slotNewEMMDevices(const msg::Message& message)
         logMessage(kLogDebug, "Received notification of not-yet-enrolled EMM devices (%1): %2",
                    devices.size(), serials.join(QLatin1String(", ")));
     }
-    if (!m_emmEnterpriseNames.isEmpty())
-        return _slotNewEMMDevices(devices);
-    logMessage(kLogTrace,
-               "[%1] New EMM devices, but no associated enterprise yet known.  Asking Inventory "
-               "server ...",
-               kName);
-    ZT::DjangoService::instance().getWithCallback(QStringLiteral("android/emm/enterprise"),
-                                                  &m_cache,
-                                                  [this, devices](const NetworkReply& reply) {
-                                                      if (takeEnterprises(reply))
-                                                          _slotNewEMMDevices(devices);
-                                                  });
+    m_announced = devices;
+    askForEnterprise();
+}
+
+// Each time: administrators may have changed it.
+void EmmDevices::askForEnterprise()
+{
+    if (m_announced.isEmpty() || std::exchange(m_isAsking, true))
+        return;
+    logMessage(kLogTrace, "[%1] New EMM devices.  Asking for their enterprise ...", kName);
+    ZT::DjangoService::instance().getWithCallback(
+        QStringLiteral("android/emm/enterprise"), &m_cache, [this](const NetworkReply& reply) {
+            m_isAsking = false;
+            const bool isKnown = takeEnterprises(reply);
+            if (reply.failed())
+                return m_retry.later();
+            m_retry.reset();
+            const QVariantMap devices = std::exchange(m_announced, {});
+            if (isKnown)
+                _slotNewEMMDevices(devices);
+        });
 }
 
 bool EmmDevices::takeEnterprises(const NetworkReply& reply)

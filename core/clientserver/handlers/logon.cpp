@@ -3,6 +3,7 @@
 #include "clientserver/cache/server_db_cache.h"
 #include "proto/messages.h"
 #include "rest/calls_under_way.h"
+#include "rest/django_service.h"
 #include "rest/inventory_client.h"
 #include "runtime/log_throttle.h"
 
@@ -100,6 +101,8 @@ bool ZTServerHandleLogon(const BoosterRequest& request, RequestChannel& channel)
     DB_User user = reportedUser(request, login, address);
     const bool accepted =
         cache.registerLogon(user, QString::fromStdString(login.client_version()), channel.sender());
+    if (accepted)
+        forgetRemoteWipe(user.ucg_id);
     // A refused device isn't locked out: it may come back once an administrator has added it.
     gpb_client::LoginResponse response;
     response.set_last_model_version(cache.getModelNumber());

@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr std::chrono::milliseconds kRetryAfter{2000};
-
 std::optional<QString> readDigest()
 {
     std::optional<QString> digest;
@@ -70,9 +68,11 @@ void IOSExpressionDataRetrieval::onRead(const std::optional<QString>& digest)
 {
     m_isReading = false;
     if (m_timer.isActive())
-        m_timer.start(digest ? m_interval : std::min(m_interval, kRetryAfter));
-    if (digest)
-        setDeviceList(*digest);
+        m_timer.start(digest ? m_interval : std::min(m_interval, m_retryPause.next()));
+    if (!digest)
+        return;
+    m_retryPause.reset();
+    setDeviceList(*digest);
 }
 
 void IOSExpressionDataRetrieval::setDeviceList(const QString& digest)

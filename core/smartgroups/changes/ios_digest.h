@@ -2,6 +2,8 @@
 // regularly. It lives on the main thread, which doesn't wait for the database; any thread may call.
 #pragma once
 
+#include "runtime/try_again.h"
+
 #include <QThreadPool>
 #include <QTimer>
 
@@ -35,6 +37,7 @@ private:
 
     const std::chrono::milliseconds m_interval;
     QTimer m_timer{this};
+    RetryPause m_retryPause;
     bool m_isReading = false;
     QString m_digest;
     std::atomic<bool> m_hasChanged{false};

@@ -21,6 +21,7 @@ using testing::Not;
 namespace {
 
 const char* const kLoginServer = "* ldap/api/v1/configuration/";
+const char* const kInventory = "PUT inv/api/v1/configuration";
 const char* const kCustomFields = "POST inv/api/v1/custom_field/schedule_ldap_extract/";
 
 const QString kDirectory = "ldapServer { id: 0 host: 'dc1' port: 636 baseDN: 'dc=a' username: 'u' "
@@ -29,7 +30,13 @@ const QString kProxy = "proxy_server_credentials { authentications { protocol: H
                        "hostname: 'proxy' port: 8080 username: 'p' password: 'hush-proxy' } } ";
 
 struct Office {
-    Office() { EXPECT_TRUE(server.process.waitForLog("Fingerprint synchronization succeeded!")); }
+    Office()
+    {
+        EXPECT_TRUE(server.process.waitForLog("Fingerprint synchronization succeeded!"));
+        // With the first session the services hear what an earlier process may have left out.
+        EXPECT_TRUE(waitFor([&] { return !companion.requests(kInventory).isEmpty(); }));
+        EXPECT_EQ(companion.requests(kLoginServer).size(), 1);
+    }
 
     int save(const QString& text)
     {
@@ -46,7 +53,12 @@ struct Office {
     {
         return messageIn<Preferences>(console->ask(ZTS_ADMIN_GET_PREFERENCES).value().data);
     }
-    QList<QJsonObject> requests(const char* pattern) const { return companion.requests(pattern); }
+    // Since anna has logged on.
+    QList<QJsonObject> requests(const char* pattern) const
+    {
+        const bool wasToldAtLogon = pattern == kLoginServer || pattern == kInventory;
+        return companion.requests(pattern).mid(wasToldAtLogon);
+    }
 
     // What the server has waited for, in order, from the `first` request of the companion on.
     QStringList callsSince(qsizetype first) const
@@ -108,7 +120,7 @@ TEST(SavedPreferences, ReachTheDatabaseTheServicesAndTheClientServer)
               R"({"base_dn":"dc=a","hostname":"dc1","password":"hush-ldap","port":636,)"
               R"("protocol":1,"server_cert_check":0,"server_type":0,"username":"u"})");
     EXPECT_TRUE(login["headers"].toObject().toVariantMap().values().contains("anna"));
-    EXPECT_EQ(office.requests("PUT inv/api/v1/configuration").at(0)["body"].toString(),
+    EXPECT_EQ(office.requests(kInventory).at(0)["body"].toString(),
               R"({"clear_ldap_custom_field_if_no_match":true})");
     EXPECT_TRUE(waitFor([&] {
         return office.requests(kCustomFields).size() == 1 &&
@@ -152,6 +164,10 @@ TEST(SavedPreferences, CountByTheirCommitAlone)
     Office office;
     EXPECT_EQ(resultOf(office.console->ask(ZTS_ADMIN_SET_PREFERENCES, {}, "\xff")),
               kInvalidParameter);
+    // Nobody could log on any more.
+    EXPECT_EQ(office.save("bandwidthLimit: 5 mdm { host: 'localhost' admin_ssl_port: 1 }"),
+              kWrongParameter);
+    EXPECT_EQ(office.stored().bandwidthlimit(), 0);
 
     office.database.run(
         "CREATE FUNCTION refuse() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RAISE ''no''; END';"
@@ -173,6 +189,12 @@ TEST(SavedPreferences, CountByTheirCommitAlone)
     EXPECT_THAT(log, HasSubstr("Could not update inventory preferences"));
     EXPECT_THAT(log, HasSubstr("Fingerprint synchronization error"));
     EXPECT_THAT(office.requests(kCustomFields), ElementsAre());
+    // They learn it all the same, once they are well.
+    office.companion.change("*", {});
+    const auto isTold = [&](const char* request) {
+        return office.requests(request).last()["status"].toInt() == 200;
+    };
+    EXPECT_TRUE(waitFor([&] { return isTold(kLoginServer) && isTold(kInventory); }));
 }
 
 TEST(SavedPreferences, AreNotUndoneByAnEarlierSaveThatHasWaitedForAService)

@@ -1,0 +1,46 @@
+// What an administrator was told is done reaches the companion's services, whatever happens to them
+// or to the admin server at that moment.
+#include "support/administrator.h"
+#include "support/message_text.h"
+
+using namespace gpb_server;
+
+TEST(WhatAnAdministratorHasDone, ReachesTheServices)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Administrator admin;
+    Companion& companion = *admin.server.system.companion;
+    const auto hasTaken = [&](const char* request, const char* text) {
+        return waitFor([&] {
+            const QList<QJsonObject> all = companion.requests(request);
+            return std::any_of(all.begin(), all.end(), [&](const QJsonObject& one) {
+                return one["status"].toInt() == 200 && one["body"].toString().contains(text);
+            });
+        });
+    };
+    const char* const kAccept = "POST auth/api/v1/client/accept_certificate_signing_request";
+    const char* const kRecord = "POST inv/api/v1/client/update_or_create/";
+    const auto add = [&](const QString& clients) {
+        return admin.change(ZTS_NEW_USERS, {}, bytesOf<UserClientGroupCloneDataList>(clients));
+    };
+    const QString phone = "userData { id: 0 type: 24 name: '%1' SerialOrMAC: 'S-%1' "
+                          "mobile_info { platform: 'IOS' } }";
+
+    admin.run("INSERT INTO admin.user (name, unique_machine_id, platform, new_user_flag) "
+              "VALUES ('pc-1', 'machine-1', 'L', 1)");
+    companion.change("POST *", {{"status", 503}});
+    EXPECT_EQ(add("userData { id: 0 type: 13 name: 'pc-1' platform: 76 }" + phone.arg("phone-1")),
+              admin_result::kDone);
+    companion.change("POST *", {});
+    EXPECT_TRUE(hasTaken(kAccept, "machine-1"));
+    EXPECT_TRUE(hasTaken(kRecord, "phone-1"));
+
+    companion.change("POST *", {{"status", 503}});
+    EXPECT_EQ(add(phone.arg("phone-2")), admin_result::kDone);
+    admin.server.process.signal(SIGKILL);
+    admin.server.process.waitForEnd();
+    companion.change("POST *", {});
+    const ServerProcess successor("-a");
+    EXPECT_TRUE(hasTaken(kRecord, "phone-2"));
+}
