@@ -21,38 +21,17 @@
 #include <QElapsedTimer>
 #include <QScopeGuard>
 
-#include <thread>
-
-#include <semaphore.h>
-#include <unistd.h>
-
 namespace {
 
 constexpr int kPeriodMs = 1000;
 constexpr std::chrono::seconds kExchangePeriod{30};
 constexpr std::chrono::seconds kAfterFailure{10};
 constexpr std::chrono::seconds kLongestPauseWithoutUpdate{30};
-constexpr std::chrono::seconds kLongestEnd{28};
 constexpr std::chrono::seconds kLongestWaitForTasks{10};
-
-sem_t endHasBegun;
 
 void onTerminate(int)
 {
     requestTermination();
-    sem_post(&endHasBegun);
-}
-
-// A statement can't be called back from a database that doesn't answer.
-void limitTheEnd()
-{
-    while (sem_wait(&endHasBegun) != 0) {
-    }
-    std::this_thread::sleep_for(kLongestEnd);
-    logMessage(kLogFatal, "The process ends without waiting any longer: what devices have reported "
-                          "since the last cycle may be lost");
-    logUnansweredCalls();
-    _exit(0);
 }
 
 // Whoever updates or reverts the model has the lock alone, until its connection ends.
@@ -128,8 +107,7 @@ void runCycle(const char* name, const std::function<void(const ZT::DatabaseConne
 
 void installClientServerSignalHandlers()
 {
-    sem_init(&endHasBegun, 0, 0);
-    std::thread(limitTheEnd).detach();
+    limitEndOfProcess(logUnansweredCalls);
     installServerSignalHandlers(onTerminate);
 }
 
@@ -150,6 +128,7 @@ void startQuitWatch(QObject* parent)
 PeriodicChecks::PeriodicChecks(QObject* parent, SmartGroupService& smartGroups)
     : QObject(parent), m_smartGroups(smartGroups)
 {
+    m_unwritten.emplace("what devices have reported since the last cycle", UnfinishedWork::Writing);
     connect(&m_timer, &QTimer::timeout, this, &PeriodicChecks::run);
     m_timer.start(kPeriodMs);
 }
@@ -180,16 +159,19 @@ void PeriodicChecks::end()
 {
     m_timer.stop();
     m_closeRoads();
+    int exitCode = 0;
     try {
         if (!isModelBeingReverted())
             runCycle(
                 "Admin DB: End of server process", [](const auto&) {}, false);
     } catch (const std::exception& error) {
         logMessage(kLogFatal, "The last reports of devices can't be written: %1", error.what());
+        exitCode = kGaveUpExitCode;
     }
+    m_unwritten.reset();
     if (!ServerDBCache::instance().waitForTasks(kLongestWaitForTasks))
         logMessage(kLogFatal, "The services may not have learnt of all enrolled clients");
-    QCoreApplication::exit(0);
+    QCoreApplication::exit(exitCode);
 }
 
 bool PeriodicChecks::isWorkDue() const

@@ -3,11 +3,13 @@
 #pragma once
 
 #include "runtime/db/connection.h"
+#include "runtime/process/process_end.h"
 
 #include <QDeadlineTimer>
 #include <QTimer>
 
 #include <functional>
+#include <optional>
 
 class SmartGroupService;
 
@@ -27,6 +29,7 @@ private:
 
     SmartGroupService& m_smartGroups;
     std::function<void()> m_closeRoads = [] {};
+    std::optional<UnfinishedWork> m_unwritten; // until the last cycle has been committed
     QTimer m_timer;
     QDeadlineTimer m_nextExchange{0}; // not by the time of day, which may be set back
     bool m_hasFailed = false;         // the last cycle
@@ -37,8 +40,8 @@ private:
 void runCycle(const char* name, const std::function<void(const ZT::DatabaseConnectionPtr&)>& first,
               bool mayWait = true);
 
-// SIGINT and SIGTERM end the process in order, or within 30 s at the latest; SIGHUP reads the ports
-// again, SIGQUIT is left to the quit watch.
+// SIGINT and SIGTERM end the process in order, and in time; SIGHUP reads the ports again, SIGQUIT is
+// left to the quit watch.
 void installClientServerSignalHandlers();
 
 // Every second: once SIGQUIT has come, the process accepts nothing more and ends with 100.

@@ -2,6 +2,7 @@
 
 #include "runtime/log.h"
 #include "runtime/process/crash_handler.h"
+#include "runtime/process/process_end.h"
 #include "transport/client_check.h"
 
 #include <QDeadlineTimer>
@@ -25,6 +26,8 @@ AcceptedConnection::~AcceptedConnection()
 void SocketCreator::createServerSocket(AcceptedConnection connection, ConnectionPlace place,
                                        SslSocketMode mode, ZtFunctorBase* functor)
 {
+    if (QThread::currentThread()->isInterruptionRequested())
+        return; // thousands may wait behind this one
     auto* const socket = new SslSocket(mode, true, false, std::move(place));
     socket->setParent(this);
     if (!socket->setSocketDescriptor(connection.descriptor())) {
@@ -79,13 +82,14 @@ IOThreadMgr::~IOThreadMgr()
         thread->requestInterruption();
         thread->quit();
     }
-    for (const auto& thread : m_threads) {
-        if (thread->wait(QDeadlineTimer(kFinishMs, Qt::CoarseTimer)))
+    const QDeadlineTimer deadline(kFinishMs);
+    for (auto& thread : m_threads) {
+        if (thread->wait(deadline))
             continue;
-        logMessage(kLogFatal, "IOThreadMgr: %1 did not finish in time, terminating it",
+        logMessage(kLogFatal, "IOThreadMgr: %1 did not finish in time, going on without it",
                    thread->objectName());
-        thread->terminate();
-        thread->wait();
+        thread->giveUp();
+        leaveThreadBehind(std::move(thread));
     }
 }
 

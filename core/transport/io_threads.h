@@ -60,6 +60,11 @@ public:
     bool isBusy() const { return m_busy; }
     void setBusy(bool busy) { m_busy = busy; }
 
+    // Nobody waits for the thread any more: from now on it sends nothing, so that a device doesn't
+    // take a report for delivered that is too late to be written. Any thread may ask.
+    bool isGivenUp() const { return m_givenUp; }
+    void giveUp() { m_givenUp = true; }
+
     // How long requests have held the thread so far, in milliseconds; for the thread itself.
     qint64 busyTime() const { return m_busyTime; }
     void addBusyTime(qint64 msecs) { m_busyTime += msecs; }
@@ -67,6 +72,7 @@ public:
 private:
     SocketCreator* const m_creator; // lives on the thread and goes with its end
     std::atomic<bool> m_busy{false};
+    std::atomic<bool> m_givenUp{false};
     qint64 m_busyTime = 0;
 };
 
@@ -75,6 +81,7 @@ class IOThreadMgr : public QObject {
 
 public:
     IOThreadMgr(uint ioThreadCount, uint dedicatedHighPriorityIoThreadCount, QObject* parent);
+    // Lets each thread finish the request that it is handling, for a few seconds.
     ~IOThreadMgr() override;
 
     void assignSocket(AcceptedConnection connection, ConnectionPlace place, SslSocketMode mode,

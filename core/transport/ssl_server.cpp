@@ -3,6 +3,7 @@
 #include "runtime/log.h"
 #include "runtime/metrics.h"
 #include "runtime/process/crash_handler.h"
+#include "runtime/process/process_end.h"
 #include "runtime/quit_flag.h"
 #include "runtime/singleton.h"
 #include "transport/worker_pool.h"
@@ -234,6 +235,8 @@ void SslServer::shutdown()
 {
     endAcceptor();
     WorkerThreadPool::stop();
+    if (isThreadLeftBehind())
+        leaveThreadBehind(std::move(m_functor));
     m_functor.reset();
 }
 

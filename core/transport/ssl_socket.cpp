@@ -147,7 +147,8 @@ void SslSocket::look()
 void SslSocket::handleReadyRead()
 {
     m_lookPosted = false;
-    if (!m_functor || m_handling)
+    // A thread that is to end leaves what waits: the device will ask again.
+    if (!m_functor || m_handling || QThread::currentThread()->isInterruptionRequested())
         return;
     const qint64 available = bytesAvailable();
     BoosterRequest request;
@@ -269,6 +270,12 @@ void SslSocket::timerEvent(QTimerEvent* event)
     } else {
         QSslSocket::timerEvent(event);
     }
+}
+
+qint64 SslSocket::writeData(const char* data, qint64 length)
+{
+    const IOThread* thread = IOThread::current();
+    return thread && thread->isGivenUp() ? -1 : QSslSocket::writeData(data, length);
 }
 
 void SslSocket::closeForTimeout()

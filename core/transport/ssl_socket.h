@@ -112,6 +112,7 @@ signals:
 
 protected:
     void timerEvent(QTimerEvent* event) override;
+    qint64 writeData(const char* data, qint64 length) override;
 
 private:
     void look();

@@ -2,6 +2,7 @@
 
 #include "runtime/log_throttle.h"
 #include "runtime/process/crash_handler.h"
+#include "runtime/process/process_end.h"
 
 #include <QDeadlineTimer>
 #include <QThread>
@@ -352,8 +353,10 @@ void WorkerThreadPool::stop()
         worker->cutConnection();
     const QDeadlineTimer deadline(kStopMs);
     for (WorkerThread* worker : pool.workers) {
-        if (!worker->wait(deadline))
-            logMessage(kLogWarn, "%1 did not finish in time", worker->objectName());
+        if (worker->wait(deadline))
+            continue;
+        logMessage(kLogWarn, "%1 did not finish in time", worker->objectName());
+        leaveThreadBehind();
     }
     if (pool.loader) {
         pool.loader->quit();

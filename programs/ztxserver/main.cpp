@@ -6,6 +6,8 @@
 #include "runtime/db/exceptions.h"
 #include "runtime/log.h"
 #include "runtime/paths.h"
+#include "runtime/process/process_end.h"
+#include "runtime/quit_flag.h"
 #include "server/application.h"
 #include "startup/process_startup.h"
 
@@ -48,6 +50,12 @@ int run(ZTServerApplication& application, int argc, char** argv)
     return QCoreApplication::exec();
 }
 
+// A start that was asked to end has not failed, however far it had come.
+int exitCodeOfFailure(int exitCode)
+{
+    return isTerminationRequested() ? 0 : exitCode;
+}
+
 } // namespace
 
 int main(int argc, char** argv)
@@ -55,12 +63,12 @@ int main(int argc, char** argv)
     ZTServerApplication application(argc, argv);
     startProgram(QStringLiteral("ztxserver"));
     try {
-        return run(application, argc, argv);
+        return finishProcess(run(application, argc, argv));
     } catch (const ZT::DatabaseMgrException& error) {
         logMessage(kLogFatal, "failed to run ztxserver - database exception: %1", error.what());
-        return 11;
+        return exitCodeOfFailure(11);
     } catch (const std::exception& error) {
         logMessage(kLogFatal, "failed to run ztxserver - exception: %1", error.what());
-        return -1;
+        return exitCodeOfFailure(-1);
     }
 }

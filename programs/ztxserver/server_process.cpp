@@ -19,6 +19,7 @@
 #include "runtime/names/nats_subjects.h"
 #include "runtime/paths.h"
 #include "runtime/process/process_guard.h"
+#include "runtime/quit_flag.h"
 #include "server/application.h"
 #include "server/ports.h"
 #include "startup/process_startup.h"
@@ -137,6 +138,8 @@ std::optional<int> startServerProcess(ZTServerApplication& application,
     applyLogLimitsFromEnvironment();
 
     const std::optional<int> exitCode = startMode(application, options.mode);
+    if (exitCode == kStartFailed && isTerminationRequested())
+        return 0; // before it had come far
     if (exitCode == kStartFailed)
         logMessage(kLogFatal, "there was an error running this process - aborting");
     return exitCode;

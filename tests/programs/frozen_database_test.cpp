@@ -1,6 +1,7 @@
 // The client server process while its database doesn't answer.
 
 #include "rest/rest_client.h"
+#include "runtime/process/process_end.h"
 #include "support/client_server.h"
 
 #include <QScopeGuard>
@@ -76,7 +77,7 @@ TEST(AbsentDatabase, IsNotTriedAgainOnceTheEndWasAskedFor)
     server.bus.publish(nats_subjects::kServerUpdateModelFinished, "{}");
     EXPECT_TRUE(server.process->waitForLog("retries left 9", 60'000));
     server.process->signal(SIGTERM);
-    EXPECT_EQ(server.process->waitForEnd(), 0);
+    EXPECT_EQ(server.process->waitForEnd(), kGaveUpExitCode);
     EXPECT_FALSE(server.process->log().contains("retries left 1 "));
     database.startPooler();
 }

@@ -2,11 +2,12 @@
 
 #include "admindb/locks.h"
 #include "runtime/db/transaction.h"
+#include "support/client_server.h"
 #include "support/reporting_fleet.h"
 
 #include <QJsonArray>
 
-TEST(LastCycle, DoesNotWaitForAModelUpdateOrForEver)
+TEST(LastCycle, WaitsForALockedTableButForNoModelUpdate)
 {
     if (!inOwnFolders(Network::Own))
         return;
@@ -22,11 +23,57 @@ TEST(LastCycle, DoesNotWaitForAModelUpdateOrForEver)
         EXPECT_FALSE(fleet.server->log().contains("ends without"));
     }
     fleet.start();
-    ZT::DatabaseTransaction stuck("stuck", other);
-    other->execute("LOCK TABLE admin.user");
-    fleet.server->signal(SIGTERM);
-    EXPECT_EQ(fleet.server->waitForEnd(60000), 0);
-    EXPECT_TRUE(fleet.server->log().contains("ends without"));
+    EXPECT_TRUE(has(fleet.ask(kTls, "one", "ssV2 ucgId=101 fs_revision_id=10 status=4"), "ssV2"));
+    {
+        ZT::DatabaseTransaction stuck("stuck", other);
+        other->execute("LOCK TABLE admin.user");
+        fleet.server->signal(SIGTERM);
+        EXPECT_EQ(fleet.server->waitForEnd(32'000), -1000); // it goes on trying
+    }
+    EXPECT_EQ(fleet.server->waitForEnd(), 0);
+    EXPECT_EQ(fleet.database.read(kStatuses), "101/10=4");
+}
+
+// Of a fleet that comes back just then, with more than the server can handle in a few seconds.
+TEST(LastCycle, WritesEveryReportThatWasAnswered)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    constexpr ucgid_t kDevices = 80;
+    ClientServer server;
+    server.issue("booster", "booster", ClientServer::kBoosterName);
+    for (ucgid_t id = 1; id <= kDevices; ++id)
+        server.addClient(int(id));
+    server.start();
+    gpb_client::FilesetStatusList list;
+    list.add_filesetstatus()->set_fs_revision_id(10);
+    const QByteArray sameStatusOverAndOver = serializeToByteArray(list).repeated(900'000);
+
+    std::vector<std::unique_ptr<QSslSocket>> devices;
+    for (ucgid_t id = 1; id <= kDevices; ++id) {
+        list.Clear();
+        list.set_ucgid(id);
+        devices.push_back(server.connect("booster"));
+        devices.back()->write(
+            requestBytes("fsV2", 0, serializeToByteArray(list) + sameStatusOverAndOver).chopped(1));
+        ASSERT_TRUE(waitFor([&] { return devices.back()->encryptedBytesToWrite() == 0; }));
+    }
+    for (const auto& device : devices) {
+        device->write(sameStatusOverAndOver.last(1));
+        device->flush();
+    }
+    const auto answered = [&] {
+        return std::ranges::count_if(devices,
+                                     [](const auto& d) { return d->bytesAvailable() > 0; });
+    };
+    ASSERT_TRUE(waitFor([&] { return answered() > 0; }));
+    server.process->signal(SIGTERM);
+    EXPECT_TRUE(waitFor([&] {
+        return std::ranges::all_of(
+            devices, [](const auto& d) { return d->state() == QSslSocket::UnconnectedState; });
+    }));
+    EXPECT_EQ(server.process->waitForEnd(), 0);
+    EXPECT_GE(server.database().read("SELECT count(*) FROM admin.user_status").toInt(), answered());
 }
 
 TEST(LastCycle, IsLeftOutWhileTheModelIsBeingReverted)

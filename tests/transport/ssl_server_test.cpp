@@ -326,6 +326,31 @@ TEST_F(SslServerTest, gives_peers_another_chance_when_the_thread_was_busy)
     EXPECT_EQ(waiting.read(32), requestBytes("ZBHB"));
 }
 
+TEST_F(SslServerTest, ends_while_a_request_is_at_work_and_gives_it_no_late_answer)
+{
+    static std::atomic<int> begun{0};
+    static std::atomic<bool> mayGoOn{false};
+    std::optional<TlsServer> server(std::in_place, [](SslSocket*& socket) {
+        ++begun;
+        while (!mayGoOn)
+            QThread::msleep(10);
+        echo(socket);
+    });
+    TlsPeer busy(*server), waiting(*server);
+    for (TlsPeer* peer : {&busy, &waiting}) {
+        ASSERT_TRUE(waitFor([&] { return peer->socket().isEncrypted(); }));
+        peer->send(requestBytes("ZBHB"));
+        ASSERT_TRUE(
+            waitFor([&] { return begun == 1 && peer->socket().encryptedBytesToWrite() == 0; }));
+    }
+    server.reset();
+    mayGoOn = true;
+    EXPECT_EQ(busy.read(32), QByteArray());
+    EXPECT_EQ(waiting.read(32), QByteArray());
+    EXPECT_EQ(begun, 1);
+    expectNobodyIsLeft();
+}
+
 TEST_F(SslServerTest, limits_what_a_request_may_announce)
 {
     const TlsServer server([](SslSocket*& socket) {

@@ -1,0 +1,37 @@
+#include "runtime/process/process_end.h"
+
+#include "runtime/log.h"
+#include "runtime/quit_flag.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// Asked to end, with work that takes so long.
+void endWith(UnfinishedWork::Kind kind, std::chrono::milliseconds duration)
+{
+    setupLogging({}, kLogInfo, false, "TAG");
+    limitEndOfProcess([] {}, {.usual = 1s, .whileWriting = 3s});
+    requestTermination();
+    {
+        const UnfinishedWork work("the letter to Kim", kind);
+        std::this_thread::sleep_for(duration);
+    }
+    _exit(finishProcess(0));
+}
+
+} // namespace
+
+TEST(ProcessEnd, ComesInTimeAndNamesWhatWasGivenUp)
+{
+    testing::FLAGS_gtest_death_test_style = "threadsafe";
+    const testing::ExitedWithCode inOrder(0), gaveUp(kGaveUpExitCode);
+    EXPECT_EXIT(endWith(UnfinishedWork::Usual, 0s), inOrder, "");
+    EXPECT_EXIT(endWith(UnfinishedWork::Usual, 1h), gaveUp, "Not finished: the letter to Kim");
+    EXPECT_EXIT(endWith(UnfinishedWork::Writing, 1800ms), inOrder, "");
+    EXPECT_EXIT(endWith(UnfinishedWork::Writing, 1h), gaveUp, "Not finished: the letter to Kim");
+}
