@@ -83,17 +83,32 @@ IDSet dbFilesTouchAllFilesetRevisionsWithFolderTrees(const ZT::DatabaseConnectio
 bool dbFilesetRevisionDelete(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
                              qint64 successorId)
 {
+    const auto exists = [&](const char* rows, const auto&... values) {
+        return !selectIds(connection, rows, values...).empty();
+    };
     return ZT::logFailure(
         [&] {
-            const std::vector<quint32> leftWithoutDefault = selectIds(
-                connection,
-                "SELECT fileset_id FROM admin.fileset_revision WHERE id = ? AND is_default",
-                revisionId);
-            if (successorId != 0 && !leftWithoutDefault.empty() &&
-                changeRows(connection,
-                           "UPDATE admin.fileset_revision SET is_default = TRUE, modified_flag = 1 "
-                           "WHERE id = ? AND id <> ? AND fileset_id = ?",
-                           successorId, revisionId, leftWithoutDefault.front()) == 0)
+            // Locked first: an association that is just being pinned to it waits, and then fails.
+            if (!exists("SELECT id FROM admin.fileset_revision WHERE id = ? FOR UPDATE",
+                        revisionId))
+                return true;
+            const bool isNamed =
+                exists("SELECT fileset_revision_id FROM admin.fileset_dependencies "
+                       "WHERE fileset_revision_dependency_id = ? AND fileset_revision_id <> ? "
+                       "UNION ALL SELECT association_id FROM admin.association_fileset_revision "
+                       "WHERE fileset_revision_id = ?",
+                       revisionId, revisionId, revisionId);
+            const bool needsSuccessor =
+                exists("SELECT o.id FROM admin.fileset_revision r JOIN admin.fileset_revision o "
+                       "USING (fileset_id) WHERE r.id = ? AND r.is_default AND o.id <> r.id",
+                       revisionId);
+            if (isNamed ||
+                (needsSuccessor &&
+                 changeRows(connection,
+                            "UPDATE admin.fileset_revision SET is_default = TRUE, "
+                            "modified_flag = 1 WHERE id = ? AND id <> ? AND fileset_id = "
+                            "(SELECT fileset_id FROM admin.fileset_revision WHERE id = ?)",
+                            successorId, revisionId, revisionId) == 0))
                 return false;
             changeRows(connection,
                        "DELETE FROM admin.security_descriptor WHERE object_id IN "

@@ -29,7 +29,8 @@ void dbFilesetRevisionSetIsModified(const ZT::DatabaseConnectionPtr& connection,
 IDSet dbFilesTouchAllFilesetRevisionsWithFolderTrees(const ZT::DatabaseConnectionPtr& connection,
                                                      const IDSet& folderIds);
 
-// With its files. When it is the default one, `successorId` becomes that, unless it is 0; false,
-// with nothing deleted, when that is no other revision of the same fileset.
+// With its files. When it is the default one of several, `successorId` becomes that. False, with
+// nothing deleted, when that is no other revision of the same fileset, or when an association or
+// another revision's dependency names this one.
 [[nodiscard]] bool dbFilesetRevisionDelete(const ZT::DatabaseConnectionPtr& connection,
                                            quint32 revisionId, qint64 successorId);

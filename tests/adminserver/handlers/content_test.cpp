@@ -278,6 +278,7 @@ TEST_F(Content, RequestsThatAreRefusedChangeNothing)
         {ZTS_DELETE_FILESET_REVISION, {app, app}, junk, kInvalidParameter},
         {ZTS_DELETE_FILESET_REVISION, {app, app}, successor(other), kWrongParameter},
         {ZTS_DELETE_FILESET_REVISION, {app, app}, successor(app), kWrongParameter},
+        {ZTS_DELETE_FILESET_REVISION, {app, app}, {}, kWrongParameter},
         {ZTS_DUPLICATE_FILESET, {app, app}, {}, kWrongParameter},
         {ZTS_DUPLICATE_FILESET, {none, other}, {}, kItemNotFound},
         {ZTS_DUPLICATE_FILESET, {other, later}, {}, kItemNotFound},
@@ -567,6 +568,34 @@ TEST_F(Content, ADeletedDefaultRevisionHasASuccessor)
         ASSERT_EQ(data.revisions_size(), 1);
         EXPECT_TRUE(data.revisions(0).is_default() && data.revisions(0).modified());
     }
+}
+
+TEST_F(Content, ARevisionStaysAsLongAsOthersRelyOnIt)
+{
+    const auto remove = [&] { return admin.ask(ZTS_DELETE_FILESET_REVISION, {app, later}).result; };
+    const std::pair<QString, const char*> reliances[] = {
+        {fillText("INSERT INTO admin.fileset_dependencies VALUES (%1, %2, %3, 0)", other, app,
+                  later),
+         "fileset_dependencies"},
+        {fillText("WITH a AS (INSERT INTO admin.association (user_group_id, fileset_or_group_id) "
+                  "VALUES (3, %1) RETURNING id) INSERT INTO admin.association_fileset_revision "
+                  "SELECT id, %2 FROM a",
+                  app, later),
+         "association_fileset_revision"},
+    };
+    for (const auto& [relyOnIt, table] : reliances) {
+        database.run(relyOnIt);
+        EXPECT_EQ(remove(), kWrongParameter) << table;
+        EXPECT_EQ(database.read(fillText("DELETE FROM admin.%1 RETURNING 1", table)), "1");
+    }
+    // A dependency on the default revision has another one to follow, and its own go with it.
+    database.run(fillText("INSERT INTO admin.fileset_dependencies VALUES (%1, %2, NULL, 0), "
+                          "(%3, %2, %3, 0)",
+                          other, app, later));
+    EXPECT_EQ(remove(), kDone);
+    EXPECT_EQ(database.read("SELECT count(*) FROM admin.fileset_dependencies"), "1");
+    // The last one may go.
+    EXPECT_EQ(admin.ask(ZTS_DELETE_FILESET_REVISION, {app, app}).result, kDone);
 }
 
 TEST_F(Content, ScriptsAreEmbeddedAndGetIdsInTheirOrder)
