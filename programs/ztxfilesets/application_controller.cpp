@@ -229,8 +229,9 @@ void ApplicationController::recordEndOfSync()
     m_syncThread->wait();
     m_syncThread.reset();
     const bool hasSucceeded = m_hasSucceeded;
+    // The next start goes on with it. Only an attempt that failed or crashed counts.
     if (!hasSucceeded && isQuitRequested())
-        return; // the record goes on saying Running
+        return m_record.write({Status::Running, m_attempt - 1}, __func__);
     m_record.write(hasSucceeded ? SyncProgress() : SyncProgress{Status::Failed, m_attempt},
                    "runWithRetry");
     m_bus.publish({nats_subjects::kServerHttpsFilesetsFinished,

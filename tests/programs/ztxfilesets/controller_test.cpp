@@ -6,6 +6,7 @@
 #include "runtime/host/files.h"
 #include "runtime/log.h"
 #include "runtime/paths.h"
+#include "runtime/quit_flag.h"
 #include "startup/process_startup.h"
 #include "support/object_storage.h"
 #include "support/whole_system.h"
@@ -146,6 +147,23 @@ TEST(Controller, TakesUpWhatTheLastProcessLeft)
         service.stop();
         EXPECT_EQ(service.sync->runs.exchange(0), runs);
     }
+}
+
+TEST(Controller, DoesNotCountAnAttemptThatTheEndHasCutOff)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Service service;
+    ServiceBus bus;
+    bus.setRecord(progress(1, 2));
+    service.sync->isHeld = true;
+    service.sync->fails = true;
+    service.start();
+    EXPECT_TRUE(bus.recordBecomes(1, 3));
+    requestQuit();
+    service.sync->release();
+    service.stop();
+    EXPECT_EQ(bus.record(), progress(1, 2));
 }
 
 TEST(Controller, MakesUpForModelUpdatesThatItMayHaveMissed)
