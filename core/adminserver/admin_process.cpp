@@ -16,10 +16,12 @@
 #include "messaging/messaging_controller.h"
 #include "rest/clients.h"
 #include "rest/last_requests.h"
+#include "rest/lasting_calls.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/log.h"
 #include "runtime/names/nats_subjects.h"
 #include "runtime/process/crash_handler.h"
+#include "runtime/process/process_end.h"
 #include "runtime/process/process_guard.h"
 #include "runtime/quit_flag.h"
 #include "runtime/try_again.h"
@@ -28,6 +30,8 @@
 #include "server/ports.h"
 #include "server/signals.h"
 #include "transport/announce.h"
+
+#include <QTimer>
 
 using namespace std::chrono_literals;
 
@@ -88,6 +92,7 @@ void followSessions(msg::nats::MessagingController& controller)
 
 bool adminProcessMain(ZTServerApplication& application, msg::nats::MessagingController& controller)
 {
+    limitEndOfProcess(logUnansweredCalls);
     installServerSignalHandlers([](int) {
         requestTermination();
         requestQuit();
@@ -133,6 +138,11 @@ void adminProcessQuit()
     logMessage(kLogInfo, "ZT Admin Process: going to quit.");
     // Sessions that stay open for that are ended by the next start.
     limitLastRequests(AuthRestClient::instance(), 5s);
+    // Until then, what consoles have asked for may be done.
+    QTimer::singleShot(10s, [] {
+        limitLastRequests(0s);
+        cutConsoles();
+    });
     stopSmartGroups();
     admin_threads::stop([] {
         if (adminRecordCount() == 0)

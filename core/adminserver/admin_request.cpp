@@ -7,6 +7,7 @@
 #include "proto/messages.h"
 #include "runtime/budget.h"
 #include "runtime/log_throttle.h"
+#include "runtime/process/process_end.h"
 #include "server/application.h"
 #include "transport/frame.h"
 #include "transport/ssl_socket.h"
@@ -102,6 +103,7 @@ void AdminRequestData::prepareForScheduling()
 
 void AdminRequestData::performRequestProcessingOnThread()
 {
+    const UnfinishedWork work(codeName());
     QElapsedTimer clock;
     clock.start();
     audit.sessionKeyHash = session.sessionKeyHash;

@@ -10,6 +10,13 @@
 #include <QDeadlineTimer>
 #include <QTimer>
 
+#include <mutex>
+#include <set>
+
+#include <fcntl.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
 namespace {
 
 constexpr int kRetryMs = 1000;
@@ -27,9 +34,52 @@ struct Accepted {
     ConnectionPlace place;
 };
 
+// Where a console can be cut off while a thread waits for it. Of a descriptor of its own: the
+// socket's may be another connection's by then.
+class Cuttable {
+public:
+    explicit Cuttable(qintptr descriptor)
+        : m_copy(::fcntl(static_cast<int>(descriptor), F_DUPFD_CLOEXEC, 0))
+    {
+        const std::lock_guard lock(mutex());
+        all().insert(this);
+    }
+    ~Cuttable()
+    {
+        const std::lock_guard lock(mutex());
+        all().erase(this);
+        if (m_copy >= 0)
+            ::close(m_copy);
+    }
+    Cuttable(const Cuttable&) = delete;
+
+    static void cutAll()
+    {
+        const std::lock_guard lock(mutex());
+        for (const Cuttable* one : all())
+            ::shutdown(one->m_copy, SHUT_RDWR);
+    }
+
+private:
+    // Kept until the process is gone: a thread may serve its last console while others exit.
+    static std::mutex& mutex()
+    {
+        static auto* const value = new std::mutex;
+        return *value;
+    }
+    static std::set<const Cuttable*>& all()
+    {
+        static auto* const value = new std::set<const Cuttable*>;
+        return *value;
+    }
+
+    const int m_copy;
+};
+
 void answerRequests(ZT::SslSocket& socket)
 {
     const qintptr descriptor = socket.socketDescriptor();
+    const Cuttable cuttable(descriptor);
     socket.setReadBufferSize(kReadBufferSize);
     // A console proves itself by its session.
     socket.setPeerVerifyMode(QSslSocket::VerifyNone);
@@ -61,6 +111,11 @@ void answerRequests(ZT::SslSocket& socket)
 }
 
 } // namespace
+
+void cutConsoles()
+{
+    Cuttable::cutAll();
+}
 
 SslServer::SslServer(QObject* parent) : QTcpServer(parent)
 {

@@ -11,3 +11,6 @@ public:
 protected:
     void incomingConnection(qintptr descriptor) override;
 };
+
+// For the end of the process: whoever still sends to a console or waits for it goes on at once.
+void cutConsoles();

@@ -40,8 +40,8 @@ private:
 void runCycle(const char* name, const std::function<void(const ZT::DatabaseConnectionPtr&)>& first,
               bool mayWait = true);
 
-// SIGINT and SIGTERM end the process in order, and in time; SIGHUP reads the ports again, SIGQUIT is
-// left to the quit watch.
+// SIGINT and SIGTERM end the process in order, and in time; SIGHUP reads the ports again, SIGQUIT
+// is left to the quit watch.
 void installClientServerSignalHandlers();
 
 // Every second: once SIGQUIT has come, the process accepts nothing more and ends with 100.

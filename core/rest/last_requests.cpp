@@ -13,16 +13,26 @@ QMap<QString, std::chrono::milliseconds>& limits()
     return *limits;
 }
 
-} // namespace
-
-void limitLastRequests(const RestClient& client, std::chrono::milliseconds limit)
+void limitBelow(const QString& path, std::chrono::milliseconds limit)
 {
     NetworkManager& network = NetworkManager::instance();
-    QMetaObject::invokeMethod(&network, [&network, path = client.buildUrl({}).path(), limit] {
+    QMetaObject::invokeMethod(&network, [&network, path, limit] {
         limits().insert(path, limit);
         for (QNetworkReply* reply : network.findChildren<QNetworkReply*>())
             applyLimitOfLastRequests(reply);
     });
+}
+
+} // namespace
+
+void limitLastRequests(const RestClient& client, std::chrono::milliseconds limit)
+{
+    limitBelow(client.buildUrl({}).path(), limit);
+}
+
+void limitLastRequests(std::chrono::milliseconds limit)
+{
+    limitBelow({}, limit);
 }
 
 void applyLimitOfLastRequests(QNetworkReply* reply)
