@@ -107,8 +107,8 @@ void takeUpNewClients(const ZT::DatabaseConnectionPtr& connection)
 {
     if (!gPrefs()->has_committed_auto_add_new_desktop_clients())
         return;
-    for (const auto& [name, user] : getAllNewUsersByName(connection))
-        ServerDBCache::instance().addNewClient(user);
+    for (const auto& [name, device] : getAllNewUsersByName(connection))
+        ServerDBCache::instance().addNewClient(device);
 }
 
 class ServerProcessFunctor : public ZT::ZtFunctorBase {

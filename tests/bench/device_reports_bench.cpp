@@ -201,11 +201,11 @@ TEST(DeviceReportsBench, Cycle)
         const auto connection = database.connection();
         cycle(connection);
         for (ucgid_t id = 1001; id <= ucgid_t(1000 + clients); ++id) {
-            DB_User user;
-            user.name = fillText("client-%1", id);
-            user.unique_machine_id = fillText("M%1", id);
-            user.platform = 'L';
-            ASSERT_TRUE(ServerDBCache::instance().registerLogon(user, "17.0", {.provenId = id}));
+            const ClientReport device{.name = fillText("client-%1", id),
+                                      .machineId = fillText("M%1", id),
+                                      .platform = 'L'};
+            ASSERT_TRUE(
+                ServerDBCache::instance().registerLogon(device, "17.0", {.provenId = id}).client);
             ASSERT_TRUE(tickle(id));
         }
 

@@ -111,20 +111,17 @@ protected:
         setPrefs(preferences);
     }
 
-    static DB_User device(const QString& name, const QString& machineId, const QString& serial = {})
+    static ClientReport device(const QString& name, const QString& machineId,
+                               const QString& serial = {})
     {
-        DB_User user;
-        user.name = name;
-        user.unique_machine_id = machineId;
-        user.serial_or_mac = serial;
-        user.platform = 'L';
-        return user;
+        return {.name = name, .machineId = machineId, .serialOrMac = serial, .platform = 'L'};
     }
     // Its id; 0 when it is refused.
-    ucgid_t logOn(DB_User user, const std::optional<QString>& commonName = {})
+    ucgid_t logOn(const ClientReport& device, const std::optional<QString>& commonName = {})
     {
-        const RequestSender sender{.machineId = commonName.value_or(user.unique_machine_id)};
-        return cache.registerLogon(user, "17.0", sender) ? user.ucg_id : 0;
+        const RequestSender sender{.machineId = commonName.value_or(device.machineId)};
+        const auto client = cache.registerLogon(device, "17.0", sender).client;
+        return client ? client->ucg_id : 0;
     }
 
     // After a cycle: the rows that weren't there at first.
@@ -378,8 +375,11 @@ TEST_F(Newcomers, ComeThroughBoostersInLimitedNumbers)
     for (int number = 0; number < 700; ++number) {
         const bool isDirect = number < 100; // these take nobody's room
         const QString machine = fillText("N%1", number);
-        DB_User newcomer = device(fillText(isDirect ? "Direct %1" : "Name %1", number), machine);
-        cache.registerLogon(newcomer, "17.0", {.machineId = machine, .speaksForOthers = !isDirect});
+        const auto newcomer = device(fillText(isDirect ? "Direct %1" : "Name %1", number), machine);
+        EXPECT_FALSE(cache
+                         .registerLogon(newcomer, "17.0",
+                                        {.machineId = machine, .speaksForOthers = !isDirect})
+                         .client);
     }
     logOn(device("Other", "M9"));
     const QString rows = QString::fromStdString(newRows());
@@ -395,7 +395,7 @@ TEST_F(Newcomers, AreComparedWithTheClients)
                  "VALUES (904, 104, 'Boxed', 'S4', 0)");
     const struct {
         const char* what;
-        DB_User device;
+        ClientReport device;
         const char* rows;
     } cases[] = {
         {"another serial", device("Lab-1", "M1", "S9"), "Lab-1 waits"},
@@ -433,8 +433,7 @@ TEST_F(Newcomers, GetAnIdOnlyFromACommittedCycle)
     EXPECT_EQ(logOn(device("Other", "M9")), 0u);
     sync(false);
     EXPECT_TRUE(told.isEmpty());
-    DB_User unqueued = device("Other", "M9");
-    EXPECT_FALSE(cache.registerLogon(unqueued, "17.0", {}));
+    EXPECT_FALSE(cache.registerLogon(device("Other", "M9"), "17.0", {}).client);
     EXPECT_EQ(newRows(), "Other enrolled");
     EXPECT_EQ(told, QStringList{"M9"});
     EXPECT_EQ(QString::number(logOn(device("Other", "M9"))),

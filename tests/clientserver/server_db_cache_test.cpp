@@ -43,19 +43,23 @@ protected:
         cycle.committed();
     }
 
-    DB_User device(const char* name, const char* machineId, const char* serial = "")
+    ClientReport device(const char* name, const char* machineId, const char* serial = "")
     {
-        DB_User user;
-        user.name = name;
-        user.unique_machine_id = machineId;
-        user.serial_or_mac = serial;
-        user.platform = 'W';
-        user.ip_address = QHostAddress("10.0.0.7");
-        return user;
+        return {.name = name,
+                .machineId = machineId,
+                .serialOrMac = serial,
+                .address = QHostAddress("10.0.0.7"),
+                .platform = 'W'};
     }
-    bool logOn(DB_User user, const char* version = "14.0.0", const RequestSender& sender = kBooster)
+    LogonVerdict verdictOn(const ClientReport& device, const char* version = "14.0.0",
+                           const RequestSender& sender = kBooster)
     {
-        return cache.registerLogon(user, version, sender);
+        return cache.registerLogon(device, version, sender);
+    }
+    bool logOn(const ClientReport& device, const char* version = "14.0.0",
+               const RequestSender& sender = kBooster)
+    {
+        return verdictOn(device, version, sender).client != nullptr;
     }
     QString addressOf(int row)
     {
@@ -88,20 +92,16 @@ TEST_F(ServerCache, DecidesWhoMayLogOn)
         {"Boxed", "M6", "S9", 0},   {"Boxed", "M6", "S4", 104}, {"Boxed", "M7", "S4", 0},
     };
     for (const auto& c : cases) {
-        DB_User user = device(c.name, c.machineId, c.serial);
-        EXPECT_EQ(cache.registerLogon(user, "14.0", kBooster), c.id != 0) << c.name << c.machineId;
-        EXPECT_EQ(user.ucg_id, c.id) << c.name << c.machineId;
+        const auto client = verdictOn(device(c.name, c.machineId, c.serial)).client;
+        EXPECT_EQ(client ? client->ucg_id : 0, c.id) << c.name << c.machineId;
     }
-    DB_User user = device("old-1", "M1");
-    EXPECT_TRUE(cache.registerLogon(user, "14.0", kBooster));
-    EXPECT_EQ(user.name, "Lab-1");
-    EXPECT_EQ(user.serial_or_mac, "S1");
-    EXPECT_EQ(user.management_mode, ZTIClient::ManagementMode::InventoryOnly);
-    EXPECT_TRUE(user.needs_inventory_client);
-
-    user = device("Gone", "M3");
-    EXPECT_FALSE(cache.registerLogon(user, "14.0", kBooster));
-    EXPECT_EQ(user.state, ZTIClient::State::Archived);
+    const LogonVerdict verdict = verdictOn(device("old-1", "M1"));
+    ASSERT_TRUE(verdict.client);
+    EXPECT_EQ(verdict.client->name, "Lab-1");
+    EXPECT_EQ(verdict.client->serial_or_mac, "S1");
+    EXPECT_EQ(verdict.client->management_mode, ZTIClient::ManagementMode::InventoryOnly);
+    EXPECT_TRUE(verdict.needsInventoryClient);
+    EXPECT_TRUE(verdictOn(device("Gone", "M3")).isArchived);
 }
 
 TEST_F(ServerCache, WritesLogonsOnceTheyAreCommitted)
@@ -112,8 +112,8 @@ TEST_F(ServerCache, WritesLogonsOnceTheyAreCommitted)
     EXPECT_EQ(addressOf(1), "0") << "rolled back";
 
     // A newer report of the same device replaces what comes back from the failed cycle.
-    DB_User newer = device("Lab-1", "M1");
-    newer.ip_address = QHostAddress("10.0.0.8");
+    ClientReport newer = device("Lab-1", "M1");
+    newer.address = QHostAddress("10.0.0.8");
     sync(false);
     ASSERT_TRUE(logOn(newer));
     ASSERT_TRUE(logOn(device("Lab-2", "M2", "S2")));
@@ -171,9 +171,9 @@ TEST_F(ServerCache, KeepsTheLatestReportsWhileCyclesComeAndFail)
             for (quint32 address = 1; !isOver; ++address) {
                 for (int i = t; i < kClients; i += kThreads) {
                     const QByteArray number = QByteArray::number(1000 + i);
-                    DB_User user = device("many-" + number, "M" + number);
-                    user.ip_address = QHostAddress(address);
-                    EXPECT_TRUE(logOn(user));
+                    ClientReport report = device("many-" + number, "M" + number);
+                    report.address = QHostAddress(address);
+                    EXPECT_TRUE(logOn(report));
                     latest[size_t(i)] = address;
                 }
             }
@@ -336,9 +336,8 @@ TEST_F(ServerCache, ClearsWhatClientsHaveTakenNoticeOf)
     ASSERT_TRUE(logOn(device("Lab-1", "M1"), "13.2.0"));
     cache.queuePriorNameClear(101, "Old-1");
     cache.clearNeedsInventoryClient(101);
-    DB_User user = device("Lab-1", "M1");
-    ASSERT_TRUE(cache.registerLogon(user, "13.2.0", kBooster));
-    EXPECT_FALSE(user.needs_inventory_client) << "not again before the cycle";
+    EXPECT_FALSE(verdictOn(device("Lab-1", "M1")).needsInventoryClient)
+        << "not again before the cycle";
     sync();
     EXPECT_EQ(priorName(), "none");
     EXPECT_EQ(database.read("SELECT needs_inventory_client FROM admin.user WHERE id = 1"), "0");
@@ -466,11 +465,9 @@ TEST(ServerCacheAlone, RefusesStrangersWithoutWaitingForADatabaseThatIsAway)
         cache.syncData().committed();
     }
     server.stop();
-    DB_User stranger;
-    stranger.name = "Nobody";
     QElapsedTimer clock;
     clock.start();
-    EXPECT_FALSE(cache.registerLogon(stranger, "14.0", {}));
+    EXPECT_FALSE(cache.registerLogon({.name = "Nobody"}, "14.0", {}).client);
     EXPECT_LT(clock.elapsed(), 1000);
     server.start();
 }

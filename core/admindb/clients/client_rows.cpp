@@ -53,12 +53,12 @@ ClientRecords readUsers(const ZT::DatabaseConnectionPtr& connection, const char*
 }
 
 // How well a record fits what a client reports; 0 is not at all.
-int matchOf(const DB_User& candidate, const DB_User& reported)
+int matchOf(const DB_User& candidate, const ClientReport& reported)
 {
     const auto isReported = [&](const QString& name) {
         return name.compare(reported.name, Qt::CaseInsensitive) == 0;
     };
-    if (candidate.unique_machine_id != reported.unique_machine_id)
+    if (candidate.unique_machine_id != reported.machineId)
         return isReported(candidate.name) ? 1 : 0;
     if (isReported(candidate.name))
         return 3;
@@ -98,13 +98,13 @@ CachedClients dbUsersGetUserCachedInfo(const ZT::DatabaseConnectionPtr& connecti
         "[%1]: error getting the list of allowed user IDs, reason = %2", __func__);
 }
 
-DB_User pickClientRecordForName(const ClientNameIndex& clients, const DB_User& reported)
+const DB_User* pickClientRecordForName(const ClientNameIndex& clients, const ClientReport& reported)
 {
     const auto candidates = clients.find(reported.name.toLower());
     if (candidates == clients.end())
-        return {};
+        return nullptr;
     if (candidates->second.size() == 1)
-        return *candidates->second.front();
+        return candidates->second.front();
     const DB_User* best = nullptr;
     int bestMatch = 0;
     for (const DB_User* candidate : candidates->second) {
@@ -114,7 +114,7 @@ DB_User pickClientRecordForName(const ClientNameIndex& clients, const DB_User& r
             bestMatch = match;
         }
     }
-    return best ? *best : DB_User();
+    return best;
 }
 
 ClientRecords dbUsersGetForCache(const ZT::DatabaseConnectionPtr& connection,
@@ -123,19 +123,22 @@ ClientRecords dbUsersGetForCache(const ZT::DatabaseConnectionPtr& connection,
     return readUsers(connection, includeNewClients ? "" : "WHERE new_user_flag = 0");
 }
 
-std::unordered_map<QString, DB_User>
+std::unordered_map<QString, ClientReport>
 getAllNewUsersByName(const ZT::DatabaseConnectionPtr& connection)
 {
     return ZT::logFailure(
         [&] {
             ZT::DatabaseQuery query(connection, QLatin1String(kSelectUsers) +
                                                     "WHERE new_user_flag = 1 AND ucg_id IS NULL");
-            std::unordered_map<QString, DB_User> users;
+            std::unordered_map<QString, ClientReport> reports;
             while (query.next()) {
-                DB_User user = readUser(query);
-                users.insert_or_assign(user.name, std::move(user));
+                const DB_User row = readUser(query);
+                reports.insert_or_assign(row.name, ClientReport{row.name, row.unique_machine_id,
+                                                                row.serial_or_mac, row.ip_address,
+                                                                row.free_root_space,
+                                                                row.last_connected, row.platform});
             }
-            return users;
+            return reports;
         },
         "[%1]: DB error reported, reason = %2", __func__);
 }

@@ -2,17 +2,18 @@
 // reports.
 #pragma once
 
+#include "admindb/clients/client_report.h"
 #include "inventory/ZTIClient.h"
 #include "runtime/db/connection.h"
 #include "runtime/ids.h"
 
-#include <QHostAddress>
 #include <QStringList>
 
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
+// A client's row, or a mobile device's.
 struct DB_User {
     quint32 id = 0; // of the row; 0 for none
     QString name;
@@ -49,14 +50,15 @@ struct CachedClients {
 // The clients that are part of the model, for the server's cache.
 CachedClients dbUsersGetUserCachedInfo(const ZT::DatabaseConnectionPtr& connection);
 
-// The client that logs on with this name and machine id; a record with id 0 when none fits.
-DB_User pickClientRecordForName(const ClientNameIndex& clients, const DB_User& reported);
+// The client that logs on with this name and machine id; null when none fits.
+const DB_User* pickClientRecordForName(const ClientNameIndex& clients,
+                                       const ClientReport& reported);
 
 ClientRecords dbUsersGetForCache(const ZT::DatabaseConnectionPtr& connection,
                                  bool includeNewClients);
 
-// Clients that have logged on and wait for a place in the model, by name.
-std::unordered_map<QString, DB_User>
+// What clients have reported that wait for a place in the model, by name.
+std::unordered_map<QString, ClientReport>
 getAllNewUsersByName(const ZT::DatabaseConnectionPtr& connection);
 
 struct ClientHardware {

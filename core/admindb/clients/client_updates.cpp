@@ -1,6 +1,5 @@
 #include "admindb/clients/client_updates.h"
 
-#include "admindb/clients/client_rows.h"
 #include "admindb/locks.h"
 #include "runtime/db/query.h"
 #include "runtime/db/transaction.h"
@@ -60,19 +59,20 @@ void dbUserUpdateStatusForPrimaryKey(const ZT::DatabaseConnectionPtr& connection
 }
 
 void dbUsersUpdateLogons(const ZT::DatabaseConnectionPtr& connection,
-                         std::span<const DB_User* const> users)
+                         std::span<const ClientLogon* const> logons)
 {
     std::vector<quint64> rows, ids, addresses, freeSpaces;
     QStringList platforms, machineIds;
-    for (const DB_User* user : users) {
-        if (!hasPlatform(user->id, user->platform))
+    for (const ClientLogon* logon : logons) {
+        const auto& [ucgId, row, report] = *logon;
+        if (!hasPlatform(row, report.platform))
             continue;
-        rows.push_back(user->id);
-        ids.push_back(user->ucg_id);
-        addresses.push_back(addressNumber(user->ip_address));
-        freeSpaces.push_back(storableSpace(user->free_root_space));
-        platforms.append(QChar(user->platform));
-        machineIds.append(user->unique_machine_id);
+        rows.push_back(row);
+        ids.push_back(ucgId);
+        addresses.push_back(addressNumber(report.address));
+        freeSpaces.push_back(storableSpace(report.freeRootSpace));
+        platforms.append(QChar(report.platform));
+        machineIds.append(report.machineId);
     }
     ZT::DatabaseQuery query(
         connection,

@@ -1,14 +1,10 @@
 // Writes what desktop clients report back to their rows.
 #pragma once
 
+#include "admindb/clients/client_report.h"
 #include "runtime/db/connection.h"
-#include "runtime/ids.h"
-
-#include <QHostAddress>
 
 #include <span>
-
-struct DB_User;
 
 // A client has logged on again. `ucgId` is written when it `hasItem`. Without a platform nothing is
 // written at all: the report was no good.
@@ -21,7 +17,7 @@ void dbUserUpdateStatusForPrimaryKey(const ZT::DatabaseConnectionPtr& connection
 // another machine by now stays as it is: since the logon its client was removed and added again, or
 // given to another computer.
 void dbUsersUpdateLogons(const ZT::DatabaseConnectionPtr& connection,
-                         std::span<const DB_User* const> users);
+                         std::span<const ClientLogon* const> logons);
 
 // A client has been here, with this version of the model.
 struct ClientCheckIn {

@@ -260,22 +260,22 @@ CreatedClient createClient(ClientContext& context, const NewClient& client)
     return ClientCreation(context, client).run(true);
 }
 
-ucgid_t dbNewAutoUser(ClientContext& context, ucgid_t parent, const DB_User& user, int type,
+ucgid_t dbNewAutoUser(ClientContext& context, ucgid_t parent, const ClientReport& device, int type,
                       ZTIClient::State state)
 {
     const CreatedClient created = createClient(context, {.parent = parent,
                                                          .type = type,
-                                                         .name = user.name,
-                                                         .machineId = user.unique_machine_id,
-                                                         .serial = user.serial_or_mac,
+                                                         .name = device.name,
+                                                         .machineId = device.machineId,
+                                                         .serial = device.serialOrMac,
                                                          .state = state,
                                                          .isEnrolled = true});
     if (created.result == admin_result::kItemExists)
-        return dbObjectsGetIDByName(context.connection(), user.name);
+        return dbObjectsGetIDByName(context.connection(), device.name);
     return created.id;
 }
 
-quint32 dbAddNewUserOnce(const ZT::DatabaseConnectionPtr& connection, const DB_User& user,
+quint32 dbAddNewUserOnce(const ZT::DatabaseConnectionPtr& connection, const ClientReport& device,
                          bool matchMachineId, int newUserFlag)
 {
     const auto addOrUpdate = [&] {
@@ -283,14 +283,13 @@ quint32 dbAddNewUserOnce(const ZT::DatabaseConnectionPtr& connection, const DB_U
             connection,
             fillText("SELECT id, ucg_id FROM admin.user WHERE name = ? AND %1 ORDER BY id",
                      matchMachineId ? "coalesce(unique_machine_id, '') = ?" : "new_user_flag = 1"));
-        row.addBindValue(user.name);
+        row.addBindValue(device.name);
         if (matchMachineId)
-            row.addBindValue(user.unique_machine_id);
+            row.addBindValue(device.machineId);
         if (row.next()) {
             dbUserUpdateStatusForPrimaryKey(connection, row.valueUInt(0), !row.isNull(1),
-                                            row.valueULongLong(1), user.ip_address, user.platform,
-                                            user.free_root_space, newUserFlag,
-                                            user.unique_machine_id);
+                                            row.valueULongLong(1), device.address, device.platform,
+                                            device.freeRootSpace, newUserFlag, device.machineId);
             return row.valueUInt(0);
         }
         constexpr quint64 kLargest = std::numeric_limits<qint64>::max();
@@ -298,10 +297,10 @@ quint32 dbAddNewUserOnce(const ZT::DatabaseConnectionPtr& connection, const DB_U
             connection, "INSERT INTO admin.user (name, unique_machine_id, serial_or_mac, "
                         "last_connected, ip_address, platform, free_root_space, new_user_flag, "
                         "state) VALUES (?, nullif(?, ''), ?, ?, ?, ?, ?, ?, ?) RETURNING id");
-        insert.bindValues(user.name, user.unique_machine_id, user.serial_or_mac,
-                          user.last_connected, user.ip_address.toIPv4Address(),
-                          platformText(user.platform), std::min(user.free_root_space, kLargest),
-                          newUserFlag, ucgStateToDbValue(ZTIClient::State::Untracked));
+        insert.bindValues(device.name, device.machineId, device.serialOrMac, device.time,
+                          device.address.toIPv4Address(), platformText(device.platform),
+                          std::min(device.freeRootSpace, kLargest), newUserFlag,
+                          ucgStateToDbValue(ZTIClient::State::Untracked));
         return insert.scalarUInt();
     };
     return ZT::logFailure(addOrUpdate, "[%1]: unable to insert new user record, reason = %2",

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "admindb/clients/client_context.h"
-#include "admindb/clients/client_rows.h"
+#include "admindb/clients/client_report.h"
 #include "runtime/names/object_types.h"
 
 #include <utility>
@@ -50,13 +50,12 @@ struct CreatedClient {
 
 // Enrols a client by the name, machine id and serial that it has reported. When the name is taken,
 // gives the item of exactly that name, whatever its type. 0 when it is refused.
-[[nodiscard]] ucgid_t dbNewAutoUser(ClientContext& context, ucgid_t parent, const DB_User& user,
-                                    int type, ZTIClient::State state);
+[[nodiscard]] ucgid_t dbNewAutoUser(ClientContext& context, ucgid_t parent,
+                                    const ClientReport& device, int type, ZTIClient::State state);
 
-// The row of a client that has logged on with the name, machine id, serial, address, platform, free
-// space and time in `user`; gives its id. A row that exists is brought up to date: the one with
-// this name and machine id, or without `matchMachineId` a new client's with this name.
-quint32 dbAddNewUserOnce(const ZT::DatabaseConnectionPtr& connection, const DB_User& user,
+// The row of a client that has logged on; gives its id. A row that exists is brought up to date:
+// the one with this name and machine id, or without `matchMachineId` a new client's with this name.
+quint32 dbAddNewUserOnce(const ZT::DatabaseConnectionPtr& connection, const ClientReport& device,
                          bool matchMachineId, int newUserFlag);
 
 // The row of a desktop that has never logged on; `platform` may be 0.

@@ -87,12 +87,12 @@ void EmmDevices::_slotNewEMMDevices(const QVariantMap& devices)
     m_pendingEmmDevices = {devices.keyBegin(), devices.keyEnd()};
     m_wantsEarlyCycle = true;
     for (const auto& [id, serial] : devices.asKeyValueRange()) {
-        DB_User device;
-        device.name = device.unique_machine_id = id;
-        device.serial_or_mac = serial.toString();
+        ClientReport device;
+        device.name = device.machineId = id;
+        device.serialOrMac = serial.toString();
         device.platform = kAndroidPlatform;
         if (m_cache.addNewClient(device))
             logMessage(kLogTrace, "[%1] Placed EMM '%2' (%3) in pending-enrollment queue.",
-                       __func__, id, device.serial_or_mac);
+                       __func__, id, device.serialOrMac);
     }
 }

@@ -114,7 +114,7 @@ public:
           m_state(dbDefaultClientState(connection))
     {}
 
-    void handle(const DB_User& newcomer)
+    void handle(const ClientReport& newcomer)
     {
         m_createdItem = 0;
         const auto reason = refusalOf(m_connection, [&] { act(newcomer); });
@@ -144,7 +144,7 @@ private:
     static constexpr int kLongestLoggedName = 200;
 
     // Notes what is to be told as its very last step, when nothing can be refused any more.
-    void act(DB_User newcomer)
+    void act(const ClientReport& newcomer)
     {
         const NewcomerVerdict verdict = judgeNewcomer(m_connection, newcomer);
         const bool isAndroid = isAndroidPlatform(newcomer.platform); // these have no such rows
@@ -152,16 +152,17 @@ private:
             recordConflictingClient(newcomer, verdict);
         if (verdict.kind != NewcomerVerdict::New)
             return;
-        if (!isAndroid)
-            newcomer.id = dbAddNewUserOnce(m_connection, newcomer, verdict.hasRowOfSameMachine,
-                                           kWaitsForModel);
+        const quint32 row = isAndroid
+                                ? 0
+                                : dbAddNewUserOnce(m_connection, newcomer,
+                                                   verdict.hasRowOfSameMachine, kWaitsForModel);
         const std::optional<Placement> placement = placementOf(newcomer);
-        if (placement && !enrol(newcomer, *placement))
+        if (placement && !enrol(newcomer, row, *placement))
             logMessage(kLogFatal, "dbAutoLogin failed to add user %1 (%2)", newcomer.name,
-                       newcomer.unique_machine_id);
+                       newcomer.machineId);
     }
 
-    void recordConflictingClient(const DB_User& newcomer, const NewcomerVerdict& verdict)
+    void recordConflictingClient(const ClientReport& newcomer, const NewcomerVerdict& verdict)
     {
         // By its machine id it might find the row of the other client, and mark that as new.
         const quint32 newRow = dbAddNewUserOnce(m_connection, newcomer, false, kWaitsForModel);
@@ -176,38 +177,37 @@ private:
         });
     }
 
-    std::optional<Placement> placementOf(const DB_User& user) const
+    std::optional<Placement> placementOf(const ClientReport& device) const
     {
         const gpb_server::Preferences& preferences = *m_preferences;
         if (preferences.has_committed_auto_add_new_desktop_clients() &&
-            isDesktopPlatform(user.platform)) {
+            isDesktopPlatform(device.platform)) {
             const ucgid_t group = preferences.committed_auto_add_new_desktop_clients();
             logMessage(
                 kLogDebug,
                 "User %1 with fingerprint %2 and serial %3 will be added to group %4 as part "
                 "of desktop auto-enroll",
-                user.name, user.unique_machine_id, user.serial_or_mac, group);
+                device.name, device.machineId, device.serialOrMac, group);
             return Placement{group, ItemType::Client};
         }
         if (preferences.has_committed_auto_add_new_mobile_clients() &&
-            isAndroidPlatform(user.platform) &&
-            m_cache.emmDevices().isPending(user.unique_machine_id)) {
+            isAndroidPlatform(device.platform) &&
+            m_cache.emmDevices().isPending(device.machineId)) {
             const ucgid_t group = preferences.committed_auto_add_new_mobile_clients();
             logMessage(
                 kLogDebug,
                 "User %1 (%2) will be added to group %3 as part of Android (EMM) auto-enroll",
-                user.name, user.unique_machine_id, group);
+                device.name, device.machineId, group);
             return Placement{group, ItemType::EmmClient};
         }
-        logMessage(kLogDebug, "User %1 (%2) was not auto-enrolled.", user.name,
-                   user.unique_machine_id);
+        logMessage(kLogDebug, "User %1 (%2) was not auto-enrolled.", device.name, device.machineId);
         logMessage(kLogDebug, "committed_auto_add_new_desktop_clients: %1",
                    desktopAutoAddText(preferences));
-        logMessage(kLogDebug, "Is Windows client: %1", isWindowsPlatform(user.platform));
-        logMessage(kLogDebug, "Is macOS client: %1", isMacPlatform(user.platform));
+        logMessage(kLogDebug, "Is Windows client: %1", isWindowsPlatform(device.platform));
+        logMessage(kLogDebug, "Is macOS client: %1", isMacPlatform(device.platform));
         logMessage(kLogDebug, "committed_auto_add_new_mobile_clients: %1",
                    mobileAutoAddText(preferences));
-        logMessage(kLogDebug, "Is Android EMM client: %1", isAndroidPlatform(user.platform));
+        logMessage(kLogDebug, "Is Android EMM client: %1", isAndroidPlatform(device.platform));
         return std::nullopt;
     }
 
@@ -217,30 +217,31 @@ private:
         return dbObjectsGetItem(m_connection, id, item) == 0 && item.type == type;
     }
 
-    bool enrol(const DB_User& user, const Placement& placement)
+    bool enrol(const ClientReport& device, quint32 row, const Placement& placement)
     {
         if (placement.group != 0 && !isItemOfType(placement.group, ItemType::Group))
             return false;
         ZT::DatabaseTransaction savepoint({}, m_connection);
-        const ucgid_t id = dbNewAutoUser(m_context, placement.group, user, placement.type, m_state);
+        const ucgid_t id =
+            dbNewAutoUser(m_context, placement.group, device, placement.type, m_state);
         // It gives whatever bears the name, a group as well.
         if (!isItemOfType(id, placement.type))
             return false;
         m_createdItem = id;
         if (placement.type == ItemType::Client) {
-            dbUserUpdateStatusForPrimaryKey(m_connection, user.id, true, id, user.ip_address,
-                                            user.platform, user.free_root_space, kInModel,
-                                            user.unique_machine_id);
+            dbUserUpdateStatusForPrimaryKey(m_connection, row, true, id, device.address,
+                                            device.platform, device.freeRootSpace, kInModel,
+                                            device.machineId);
         } else {
-            addOrUpdateMobileDevice(m_connection, id, user.unique_machine_id);
-            if (!dbUsersAddOrUpdateMobileUser(m_connection, id, user.unique_machine_id, user.name,
-                                              {}, placement.type)) {
+            addOrUpdateMobileDevice(m_connection, id, device.machineId);
+            if (!dbUsersAddOrUpdateMobileUser(m_connection, id, device.machineId, device.name, {},
+                                              placement.type)) {
                 m_context.removeClient(id);
                 return false;
             }
         }
         savepoint.commit();
-        m_enrolled.push_back({id, placement, user.unique_machine_id});
+        m_enrolled.push_back({id, placement, device.machineId});
         return true;
     }
 
@@ -257,8 +258,8 @@ private:
 } // namespace
 
 void handleNewClients(const ZT::DatabaseConnectionPtr& connection,
-                      const std::unordered_map<QString, DB_User>& newcomers, ServerDBCache& cache,
-                      Cycle& cycle)
+                      const std::unordered_map<QString, ClientReport>& newcomers,
+                      ServerDBCache& cache, Cycle& cycle)
 {
     logMessage(kLogDebug, "Enumerating new users for auto-enroll.");
     if (newcomers.empty())

@@ -3,7 +3,7 @@
 // say so. One that resembles a client gets such a row too, as a conflict.
 #pragma once
 
-#include "admindb/clients/client_rows.h"
+#include "admindb/clients/client_report.h"
 #include "clientserver/cache/cycle.h"
 
 class ServerDBCache;
@@ -11,5 +11,5 @@ class ServerDBCache;
 // Inside the cycle's transaction; nobody is told anything before its commit. A device that the
 // database refuses is logged and dropped.
 void handleNewClients(const ZT::DatabaseConnectionPtr& connection,
-                      const std::unordered_map<QString, DB_User>& newcomers, ServerDBCache& cache,
-                      Cycle& cycle);
+                      const std::unordered_map<QString, ClientReport>& newcomers,
+                      ServerDBCache& cache, Cycle& cycle);

@@ -10,9 +10,9 @@ using Decision = std::optional<NewcomerVerdict>;
 
 class Checks {
 public:
-    Checks(const ZT::DatabaseConnectionPtr& connection, const DB_User& newcomer)
-        : m_connection(connection), m_name(newcomer.name), m_machineId(newcomer.unique_machine_id),
-          m_serial(newcomer.serial_or_mac), m_nameIsItem(isItem(m_name)),
+    Checks(const ZT::DatabaseConnectionPtr& connection, const ClientReport& newcomer)
+        : m_connection(connection), m_name(newcomer.name), m_machineId(newcomer.machineId),
+          m_serial(newcomer.serialOrMac), m_nameIsItem(isItem(m_name)),
           m_machineIdOfName(dbUserGetUniqueMachineId(connection, m_name))
     {}
 
@@ -139,7 +139,8 @@ private:
 
 } // namespace
 
-NewcomerVerdict judgeNewcomer(const ZT::DatabaseConnectionPtr& connection, const DB_User& newcomer)
+NewcomerVerdict judgeNewcomer(const ZT::DatabaseConnectionPtr& connection,
+                              const ClientReport& newcomer)
 {
     return Checks(connection, newcomer).verdict();
 }

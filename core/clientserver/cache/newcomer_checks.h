@@ -2,7 +2,8 @@
 // its serial. Reads only.
 #pragma once
 
-#include "admindb/clients/client_rows.h"
+#include "admindb/clients/client_report.h"
+#include "runtime/db/connection.h"
 
 struct NewcomerVerdict {
     enum Kind { New, Known, Conflict };
@@ -16,4 +17,5 @@ struct NewcomerVerdict {
     QString storedSerial = {};
 };
 
-NewcomerVerdict judgeNewcomer(const ZT::DatabaseConnectionPtr& connection, const DB_User& newcomer);
+NewcomerVerdict judgeNewcomer(const ZT::DatabaseConnectionPtr& connection,
+                              const ClientReport& newcomer);

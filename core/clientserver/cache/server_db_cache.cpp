@@ -153,10 +153,10 @@ gpb_server::DjangoServerData ServerDBCache::getMdmServerData(bool withSecret) co
     return withSecret ? servers->mdm : addressOf(servers->mdm);
 }
 
-bool ServerDBCache::addNewClient(const DB_User& user)
+bool ServerDBCache::addNewClient(const ClientReport& device)
 {
     const std::lock_guard lock(m_cacheLock);
-    return m_collected.newClientNameDB_UserMap.try_emplace(user.name, user).second;
+    return m_collected.newClientNameDB_UserMap.try_emplace(device.name, device).second;
 }
 
 bool ServerDBCache::takeRoom(ucgid_t client, qint64 bytes)

@@ -31,6 +31,13 @@ namespace msg {
 class ClientCertificates;
 }
 
+// What a device is told that has logged on.
+struct LogonVerdict {
+    std::shared_ptr<const DB_User> client{}; // null: refused
+    bool isArchived = false;                 // therefore
+    bool needsInventoryClient = false;
+};
+
 class ServerDBCache : public QObject {
     Q_OBJECT
 public:
@@ -55,12 +62,11 @@ public:
     // For both roads.
     const std::shared_ptr<msg::ClientCertificates>& certificates() const { return m_certificates; }
 
-    // Decides whether a device that describes itself as `user` is a client of ours. True completes
-    // the record with what is known of the client. False leaves the record as it is, except for the
-    // state of an archived client. Throws WrongSender.
-    bool registerLogon(DB_User& user, const QString& version, const RequestSender& sender);
+    // Decides which client of ours the device is, if any. Throws WrongSender.
+    [[nodiscard]] LogonVerdict registerLogon(const ClientReport& device, const QString& version,
+                                             const RequestSender& sender);
     // A device that waits for a place in the model. False when one of that name waits already.
-    bool addNewClient(const DB_User& user);
+    bool addNewClient(const ClientReport& device);
     // The inventory service has a record of the client now.
     void clearNeedsInventoryClient(ucgid_t id);
     // The client has been told its current name in place of this one. Versions before 13.2.0 don't
@@ -131,8 +137,8 @@ signals:
 private:
     // What devices have reported since the last cycle.
     struct Collected {
-        std::unordered_map<QString, DB_User> loginMap; // by lower-case name
-        std::unordered_map<QString, DB_User> newClientNameDB_UserMap;
+        std::unordered_map<QString, ClientLogon> loginMap; // by lower-case name
+        std::unordered_map<QString, ClientReport> newClientNameDB_UserMap;
         std::unordered_set<ucgid_t> needsInventoryClientClearSet;
         std::unordered_map<ucgid_t, QString> priorNamesToClear;
         std::unordered_map<ucgid_t, QString> firstMachineIds; // of clients that were added by hand

@@ -56,15 +56,15 @@ void clearPriorNames(const ZT::DatabaseConnectionPtr& connection,
 }
 
 void writeLogons(const ZT::DatabaseConnectionPtr& connection,
-                 const std::unordered_map<QString, DB_User>& logons)
+                 const std::unordered_map<QString, ClientLogon>& logons)
 {
-    std::vector<const DB_User*> all;
+    std::vector<const ClientLogon*> all;
     all.reserve(logons.size());
-    for (const auto& [name, user] : logons)
-        all.push_back(&user);
-    writeAllButRefused<const DB_User*>(
-        connection, all, [&](auto users) { dbUsersUpdateLogons(connection, users); }, "logon",
-        &DB_User::ucg_id);
+    for (const auto& [name, logon] : logons)
+        all.push_back(&logon);
+    writeAllButRefused<const ClientLogon*>(
+        connection, all, [&](auto some) { dbUsersUpdateLogons(connection, some); }, "logon",
+        &ClientLogon::ucgId);
 }
 
 void writeCheckIns(const ZT::DatabaseConnectionPtr& connection,
@@ -207,8 +207,8 @@ void ServerDBCache::writeClients(const ZT::DatabaseConnectionPtr& connection, Cy
     if (!written.newClientNameDB_UserMap.empty())
         connection->advisoryTransactionLock(kNewClientsLock);
     std::vector<qint64> rows; // an id beyond the column's range turns negative, and matches nothing
-    for (const auto& [name, client] : written.loginMap)
-        rows.push_back(qint64(client.ucg_id));
+    for (const auto& [name, logon] : written.loginMap)
+        rows.push_back(qint64(logon.ucgId));
     for (const auto& [id, checkIn] : written.userStatusMap)
         rows.push_back(qint64(id));
     for (const auto& [id, name] : written.priorNamesToClear)

@@ -32,32 +32,29 @@ bool readLogin(const BoosterRequest& request, RequestChannel& channel, const cha
     return false;
 }
 
-DB_User reportedUser(const BoosterRequest& request, const gpb_client::Login& login,
-                     const QHostAddress& address)
+ClientReport reportOf(const BoosterRequest& request, const gpb_client::Login& login,
+                      const QHostAddress& address)
 {
-    DB_User user;
-    user.name = QString::fromStdString(login.client_name());
-    user.unique_machine_id = QString::fromStdString(login.fingerprint());
-    user.serial_or_mac = QString::fromStdString(login.serial_number());
-    user.ip_address = address;
-    user.platform = quint8(request.platform);
-    user.free_root_space = login.root_free_space() >> 10;
-    user.last_connected = quint64(QDateTime::currentSecsSinceEpoch());
-    return user;
+    return {.name = QString::fromStdString(login.client_name()),
+            .machineId = QString::fromStdString(login.fingerprint()),
+            .serialOrMac = QString::fromStdString(login.serial_number()),
+            .address = address,
+            .freeRootSpace = login.root_free_space() >> 10,
+            .time = quint64(QDateTime::currentSecsSinceEpoch()),
+            .platform = quint8(request.platform)};
 }
 
 // The inventory service keeps what the device reports from now on under this record. Doesn't wait;
 // a logon that has to be left out is made up for by the client's next one.
-void createInventoryClient(const DB_User& user)
+void createInventoryClient(ucgid_t id, const QString& machineId)
 {
     static CallsUnderWay calls(1000);
-    const ucgid_t id = user.ucg_id;
     if (!calls.begin(id))
         return;
     logMessage(kLogInfo, "User %1 with fingerprint %2 will have its inventory_client created", id,
-               user.unique_machine_id);
+               machineId);
     ZTIClient client;
-    client.setDeviceId(user.unique_machine_id);
+    client.setDeviceId(machineId);
     client.setZephtorId(qint64(id));
     client.setEnrollmentState(ZTIClient::EnrollmentState::Enrolled);
     ServerDBCache* const cache = &ServerDBCache::instance();
@@ -98,29 +95,35 @@ bool ZTServerHandleLogon(const BoosterRequest& request, RequestChannel& channel)
     }
 
     ServerDBCache& cache = ServerDBCache::instance();
-    DB_User user = reportedUser(request, login, address);
-    const bool accepted =
-        cache.registerLogon(user, QString::fromStdString(login.client_version()), channel.sender());
+    const ClientReport device = reportOf(request, login, address);
+    const LogonVerdict verdict = cache.registerLogon(
+        device, QString::fromStdString(login.client_version()), channel.sender());
+    const bool accepted = verdict.client != nullptr;
+    DB_User stranger;
+    stranger.name = device.name;
+    if (verdict.isArchived)
+        stranger.state = ZTIClient::State::Archived;
+    const DB_User& client = accepted ? *verdict.client : stranger;
     if (accepted)
-        forgetRemoteWipe(user.ucg_id);
+        forgetRemoteWipe(client.ucg_id);
     // A refused device isn't locked out: it may come back once an administrator has added it.
     gpb_client::LoginResponse response;
     response.set_last_model_version(cache.getModelNumber());
-    response.set_user_allowed(!accepted || user.status == 0);
-    response.set_last_user_id(accepted ? user.ucg_id : 0);
+    response.set_user_allowed(client.status == 0);
+    response.set_last_user_id(client.ucg_id);
     *response.mutable_inventory_settings() = cache.getDjangoServerData(accepted);
     *response.mutable_mdm_settings() = cache.getMdmServerData(accepted);
-    response.set_user_archived(user.state == ZTIClient::State::Archived);
-    response.set_state(ucgStateToDbValue(user.state));
-    response.set_management_mode(ZTIClient::managementModeToInt(user.management_mode));
-    response.set_current_client_name(user.name.toStdString());
+    response.set_user_archived(client.state == ZTIClient::State::Archived);
+    response.set_state(ucgStateToDbValue(client.state));
+    response.set_management_mode(ZTIClient::managementModeToInt(client.management_mode));
+    response.set_current_client_name(client.name.toStdString());
 
-    if (user.needs_inventory_client)
-        createInventoryClient(user);
+    if (verdict.needsInventoryClient)
+        createInventoryClient(client.ucg_id, device.machineId);
     if (!channel.write(response))
         return false;
-    if (!user.prior_name.isEmpty() && user.name != QString::fromStdString(login.client_name()))
-        channel.whenAnswerHasLeft([&cache, id = user.ucg_id, priorName = user.prior_name] {
+    if (!client.prior_name.isEmpty() && client.name != QString::fromStdString(login.client_name()))
+        channel.whenAnswerHasLeft([&cache, id = client.ucg_id, priorName = client.prior_name] {
             cache.queuePriorNameClear(id, priorName);
         });
     return true;

@@ -24,14 +24,6 @@ protected:
     TestDatabase database;
 };
 
-DB_User reported(const char* name, const char* machineId)
-{
-    DB_User user;
-    user.name = name;
-    user.unique_machine_id = machineId;
-    return user;
-}
-
 } // namespace
 
 TEST_F(ClientRows, AreCachedByIdAndByEveryNameTheyHad)
@@ -51,7 +43,7 @@ TEST_F(ClientRows, AreCachedByIdAndByEveryNameTheyHad)
     EXPECT_EQ(clients.byName.at("lab-2").size(), 1u);
     EXPECT_EQ(clients.byName.at("lab-1").size(), 2u);
 
-    EXPECT_EQ(getAllNewUsersByName(database.connection()).at("New").serial_or_mac, "S4");
+    EXPECT_EQ(getAllNewUsersByName(database.connection()).at("New").serialOrMac, "S4");
     EXPECT_EQ(dbUsersGetForCache(database.connection(), true).size(), 4u);
     const auto hardware = dbUsersGetNew(database.connection());
     EXPECT_EQ(hardware.size(), 2u) << "neither archived nor without a serial";
@@ -72,9 +64,11 @@ TEST_F(ClientRows, FitALogonByMachineBeforeName)
         {"lab-2", "other", 1}, // the only one of that name: the caller compares the rest
         {"unknown", "M1", 0},
     };
-    for (const auto& c : cases)
-        EXPECT_EQ(pickClientRecordForName(clients.byName, reported(c.name, c.machineId)).id, c.row)
-            << c.name << " " << c.machineId;
+    for (const auto& c : cases) {
+        const DB_User* client =
+            pickClientRecordForName(clients.byName, {.name = c.name, .machineId = c.machineId});
+        EXPECT_EQ(client ? client->id : 0, c.row) << c.name << " " << c.machineId;
+    }
 }
 
 TEST_F(ClientRows, CountDesktopsAndNameThoseWithoutIdentity)

@@ -75,13 +75,10 @@ TEST_F(NewClients, AreRefusedWithoutATrace)
 
 TEST_F(NewClients, ADesktopThatWaitsKeepsWhatItHasReported)
 {
-    DB_User user;
-    user.name = "pc-7";
-    user.unique_machine_id = "machine-7";
-    user.serial_or_mac = "REAL7";
-    user.platform = 'L';
-    const quint32 row = dbAddNewUserOnce(connection, user, false, 1);
-    EXPECT_EQ(dbAddNewUserOnce(connection, user, true, 1), row);
+    ClientReport device{
+        .name = "pc-7", .machineId = "machine-7", .serialOrMac = "REAL7", .platform = 'L'};
+    const quint32 row = dbAddNewUserOnce(connection, device, false, 1);
+    EXPECT_EQ(dbAddNewUserOnce(connection, device, true, 1), row);
     EXPECT_EQ(dbUserFindByNameAndMachineId(connection, "pc-7", "machine-7", {}), 0u) << "still new";
 
     const ucgid_t id = createClient(context, {.parent = 10, .name = "PC-7", .platform = 'L'}).id;
@@ -100,8 +97,8 @@ TEST_F(NewClients, ADesktopThatWaitsKeepsWhatItHasReported)
     EXPECT_EQ(dbUserFindByNameAndMachineId(connection, "PC-7", "machine-7", {}), row);
     EXPECT_EQ(dbUserFindByNameAndMachineId(connection, "PC-7", "machine-7", "OTHER"), 0u);
     EXPECT_EQ(dbUserFindByNameAndMachineId(connection, "PC-7", {}, "REAL7"), 0u);
-    user.name = "PC-7";
-    EXPECT_EQ(dbNewAutoUser(context, 10, user, ItemType::Client, ZTIClient::State::Tracked), id);
+    device.name = "PC-7";
+    EXPECT_EQ(dbNewAutoUser(context, 10, device, ItemType::Client, ZTIClient::State::Tracked), id);
 }
 
 TEST_F(NewClients, ADesktopThatNobodyHasSeenIsPreEnrolled)
