@@ -239,3 +239,45 @@ TEST(DeviceReportsBench, Cycle)
     }
     EXPECT_EQ(statementCounts.size(), 1u);
 }
+
+// With 100,000 clients: what 50,000 unknown devices that log on at once add to each cycle, until
+// all have their rows.
+TEST(DeviceReportsBench, Strangers)
+{
+    constexpr int kClients = 100'000, kStrangers = 50'000;
+    ServerDBCache& cache = ServerDBCache::instance();
+    for (const bool join : {false, true}) {
+        for (const bool shareSerial : {false, true}) {
+            TestDatabase database;
+            addClients(database, kClients);
+            database.run("INSERT INTO admin.user_clone_group (id, type, name) "
+                         "VALUES (12, 14, 'New'); ANALYZE");
+            gpb_server::Preferences preferences;
+            if (join)
+                preferences.set_committed_auto_add_new_desktop_clients(12);
+            setPrefs(preferences);
+            const auto connection = database.connection();
+            cycle(connection);
+            const double idle = millisecondsOf([&] { cycle(connection); });
+            for (int i = 0; i < kStrangers; ++i) {
+                const QString machine = fillText("stranger-%1", i);
+                const ClientReport device{.name = machine,
+                                          .machineId = machine,
+                                          .serialOrMac = shareSerial ? "Default string" : machine,
+                                          .platform = 'L'};
+                EXPECT_FALSE(cache.registerLogon(device, "17.0", {.machineId = machine}).client);
+            }
+            int cycles = 0;
+            double longest = 0;
+            for (; database.read("SELECT count(*) FROM admin.user").toInt() < kClients + kStrangers;
+                 ++cycles)
+                longest = std::max(longest, millisecondsOf([&] { cycle(connection); }));
+            std::printf("%d strangers that %s, %s: %d cycles, %5.0f ms longer at most than %5.0f "
+                        "(goal: 5000)\n",
+                        kStrangers, join ? "join" : "wait",
+                        shareSerial ? "one serial for all" : "serials of their own", cycles,
+                        longest - idle, idle);
+        }
+    }
+    EXPECT_TRUE(cache.waitForTasks(std::chrono::minutes(5)));
+}

@@ -1,6 +1,8 @@
-// Stands in for the web application's update of the model: publishes to devices what
-// administrators have changed. It finds database, data folder and message bus as the servers do.
+// Stands in for the web application: changes clients as administrators do there, and updates the
+// model, which publishes to devices what has been changed. It finds database, data folder and
+// message bus as the servers do.
 
+#include "clients.h"
 #include "manifests.h"
 #include "store.h"
 #include "tables.h"
@@ -30,6 +32,10 @@
 namespace {
 
 constexpr int kBusWaitMs = 5000;
+constexpr char kUsage[] = "usage: ztmodel update\n"
+                          "       ztmodel rename CLIENT NAME\n"
+                          "       ztmodel move CLIENT GROUP\n"
+                          "       ztmodel delete CLIENT\n";
 
 // Without the bus the update goes on: the client server notices a new number by itself.
 void connectToBus(msg::nats::MessagingController& bus)
@@ -69,13 +75,30 @@ qint32 updateModel()
     return model.model_number();
 }
 
+// False when these words are no such change.
+bool changeClient(const QStringList& words)
+{
+    const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
+    const ucgid_t id = words.value(1).toULongLong();
+    if (words.size() == 3 && words[0] == "rename")
+        renameClient(connection, id, words[2]);
+    else if (words.size() == 3 && words[0] == "move")
+        moveClient(connection, id, words[2].toULongLong());
+    else if (words.size() == 2 && words[0] == "delete")
+        deleteClient(connection, id);
+    else
+        return false;
+    return true;
+}
+
 } // namespace
 
 int main(int argc, char** argv)
 {
     QCoreApplication application(argc, argv);
-    if (argc != 2 || qstrcmp(argv[1], "update") != 0) {
-        std::fputs("usage: ztmodel update\n", stderr);
+    const QStringList words = application.arguments().mid(1);
+    if (words.isEmpty()) {
+        std::fputs(kUsage, stderr);
         return 1;
     }
     setUmask(022);
@@ -85,6 +108,17 @@ int main(int argc, char** argv)
         return 1;
     setupLogging(logFolderPath() + "/ztmodel.log", kLogInfo, false, "MDL");
     ZT::setDatabaseMgrClassName(QStringLiteral("model"));
+
+    if (words != QStringList{"update"}) {
+        try {
+            if (changeClient(words))
+                return 0;
+            std::fputs(kUsage, stderr);
+        } catch (const std::exception& error) {
+            std::fprintf(stderr, "ztmodel: %s\n", error.what());
+        }
+        return 1;
+    }
 
     msg::nats::MessagingController bus(nullptr);
     connectToBus(bus);

@@ -16,7 +16,7 @@ namespace {
 struct Records {
     QVariantList properties;
     QStringList deviceIds;
-    std::vector<qint64> ids;
+    std::vector<ucgid_t> ids;
 };
 
 // By class name and iOS type.
@@ -27,25 +27,24 @@ std::map<std::pair<QString, QString>, Records> groupRecords(const PendingClients
         Records& records = groups[{client.className, client.iosType}];
         records.properties.append(client.record.properties());
         records.deviceIds.append(client.record.deviceId());
-        records.ids.push_back(client.record.zephtorId());
+        records.ids.push_back(ucgid_t(client.record.zephtorId()));
     }
     return groups;
 }
 
-// Each computer's next logon then creates its record by itself.
-void leaveToLogons(const std::vector<qint64>& ids)
-{
-    try {
-        dbUsersResetInventoryFlag(ZT::DatabaseMgr::getConnection(), ids);
-    } catch (const std::exception&) {
-        // It stands in the log.
-    }
-}
-
 } // namespace
 
-void PendingClients::send() const
+std::vector<ucgid_t> PendingClients::ids() const
 {
+    std::vector<ucgid_t> ids;
+    for (const Client& client : clients)
+        ids.push_back(ucgid_t(client.record.zephtorId()));
+    return ids;
+}
+
+std::vector<ucgid_t> PendingClients::send() const
+{
+    std::vector<ucgid_t> created;
     QStringList accepted;
     for (const Client& client : clients) {
         if (client.acceptsCertificate)
@@ -61,14 +60,15 @@ void PendingClients::send() const
             records.properties, key.first, key.second, alreadyLocked);
         if (!reply.failed()) {
             logMessage(kLogDebug, "inventory_client creation/update successful");
+            created.insert(created.end(), records.ids.begin(), records.ids.end());
             continue;
         }
         logMessage(kLogFatal,
                    "the client needs to be created in inventory, but the request to create "
                    "failed with: %1, %2",
                    reply.toString(), reply.errorNumber);
-        leaveToLogons(records.ids);
     }
+    return created;
 }
 
 ClientContext::ClientContext(ZT::DatabaseConnectionPtr connection, bool alreadyLocked)

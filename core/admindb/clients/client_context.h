@@ -5,7 +5,7 @@
 //     ClientContext context(connection, true);
 //     createClient(context, client);
 //     transaction.commit();
-//     context.flush();
+//     context.takePending().send();
 //
 // A context belongs to the thread of its connection.
 #pragma once
@@ -27,9 +27,11 @@ struct PendingClients {
     std::vector<Client> clients;
     bool alreadyLocked = false;
 
-    // One request for the certificates and one for each class and iOS type. Waits for them; a
-    // failure is logged.
-    void send() const;
+    std::vector<ucgid_t> ids() const;
+    // One request for the certificates and one for each class and iOS type. Waits for them. Gives
+    // the clients that have their inventory record now. The others' failure is logged: a computer's
+    // next logon then creates its record, as long as its row says that it needs one.
+    std::vector<ucgid_t> send() const;
 };
 
 class ClientContext {
@@ -54,7 +56,6 @@ public:
     void reset() { m_pending.clients.clear(); }
     size_t pendingCount() const { return m_pending.clients.size(); }
 
-    void flush() { takePending().send(); }
     // For sending when the context is gone, or on another thread.
     [[nodiscard]] PendingClients takePending();
 

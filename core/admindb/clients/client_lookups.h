@@ -1,36 +1,13 @@
-// Which desktop client a name, a serial or a machine id means. These read what the clients have
-// reported themselves; names compare whatever their case, and lists are in the order of the rows.
+// What the names, platforms and classes of clients say about them.
 #pragma once
 
 #include "runtime/db/connection.h"
 
-#include <QStringList>
 #include <QVariantMap>
 
-#include <utility>
-
-// Of the oldest row with this name; empty without one.
-QString dbUserGetUniqueMachineId(const ZT::DatabaseConnectionPtr& connection, const QString& name);
-
-// The row of a client that is part of the model; 0 without one. An empty machine id asks for a row
-// that has none, an empty serial for any.
-quint32 dbUserFindByNameAndMachineId(const ZT::DatabaseConnectionPtr& connection,
-                                     const QString& name, const QString& machineId,
-                                     const QString& serial);
-
-QStringList dbUserGetSerialByNameAndMachineId(const ZT::DatabaseConnectionPtr& connection,
-                                              const QString& name, const QString& machineId);
-QStringList dbUserNamesByMachineId(const ZT::DatabaseConnectionPtr& connection,
-                                   const QString& machineId);
-
-using TextPairs = QList<std::pair<QString, QString>>;
-TextPairs dbUserGetSerialAndMachineIdByName(const ZT::DatabaseConnectionPtr& connection,
-                                            const QString& name);
-TextPairs dbUserGetNameAndMachineIdBySerial(const ZT::DatabaseConnectionPtr& connection,
-                                            const QString& serial);
-
-// Whether a machine on another desktop platform has reported this name: kNameOfNewClient or
-// kNameOfEnrolledClient. Else 0, and always for a platform that is no desktop.
+// Whether a machine without an item has reported this name, whatever its case, on another desktop
+// platform: kNameOfNewClient or kNameOfEnrolledClient. Else 0, and always for a platform that is no
+// desktop.
 int dbUserGetPlatformAndNewFlag(const ZT::DatabaseConnectionPtr& connection, const QString& name,
                                 quint8 platform);
 

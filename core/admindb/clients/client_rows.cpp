@@ -8,7 +8,7 @@ namespace {
 constexpr char kSelectUsers[] =
     "SELECT id, name, comment, unique_machine_id, ip_address, free_root_space, last_connected, "
     "status, platform, ucg_id, model_version, needs_inventory_client, state, serial_or_mac, "
-    "prior_name, management_mode FROM admin.user ";
+    "prior_name, management_mode, new_user_flag FROM admin.user ";
 
 constexpr int kStoredArchived = 1;
 
@@ -36,33 +36,27 @@ DB_User readUser(const ZT::DatabaseQuery& row)
     user.serial_or_mac = row.valueString(13);
     user.prior_name = row.valueString(14);
     user.management_mode = ZTIClient::managementModeFromInt(row.valueInt(15));
+    user.new_user_flag = row.valueBool(16);
     return user;
 }
 
-ClientRecords readUsers(const ZT::DatabaseConnectionPtr& connection, const char* condition)
+// Of several rows with one client the oldest counts; `surplus` gets the others.
+ClientRecords readUsers(const ZT::DatabaseConnectionPtr& connection, const QString& condition,
+                        std::vector<quint32>* surplus = nullptr)
 {
-    ZT::DatabaseQuery query(connection, QLatin1String(kSelectUsers) + QLatin1String(condition));
+    ZT::DatabaseQuery query(connection, QLatin1String(kSelectUsers) + condition);
     ClientRecords users;
     query.exec();
     users.reserve(size_t(query.size()));
     while (query.next()) {
         DB_User user = readUser(query);
-        users.insert_or_assign(user.ucg_id, std::move(user));
+        const auto [kept, isFirst] = users.try_emplace(user.ucg_id);
+        if (!isFirst && surplus)
+            surplus->push_back(std::max(kept->second.id, user.id));
+        if (isFirst || user.id < kept->second.id)
+            kept->second = std::move(user);
     }
     return users;
-}
-
-// How well a record fits what a client reports; 0 is not at all.
-int matchOf(const DB_User& candidate, const ClientReport& reported)
-{
-    const auto isReported = [&](const QString& name) {
-        return name.compare(reported.name, Qt::CaseInsensitive) == 0;
-    };
-    if (candidate.unique_machine_id != reported.machineId)
-        return isReported(candidate.name) ? 1 : 0;
-    if (isReported(candidate.name))
-        return 3;
-    return isReported(candidate.prior_name) ? 2 : 0;
 }
 
 QString reportLine(const ZT::DatabaseQuery& row)
@@ -80,41 +74,61 @@ QString reportLine(const ZT::DatabaseQuery& row)
 
 } // namespace
 
+void CachedClients::index(const DB_User& client)
+{
+    const QString name = client.name.toLower();
+    const QString priorName = client.prior_name.toLower();
+    byName[name].push_back(&client);
+    if (!priorName.isEmpty() && priorName != name)
+        byName[priorName].push_back(&client);
+    if (!client.unique_machine_id.isEmpty())
+        byMachineId.emplace(client.unique_machine_id, &client);
+}
+
 CachedClients dbUsersGetUserCachedInfo(const ZT::DatabaseConnectionPtr& connection)
 {
     return ZT::logFailure(
         [&] {
             CachedClients clients;
-            clients.records = readUsers(connection, "WHERE new_user_flag = 0");
-            for (const auto& [id, user] : clients.records) {
-                const QString name = user.name.toLower();
-                const QString priorName = user.prior_name.toLower();
-                clients.byName[name].push_back(&user);
-                if (!priorName.isEmpty() && priorName != name)
-                    clients.byName[priorName].push_back(&user);
+            clients.records = readUsers(connection, "WHERE ucg_id <> 0", &clients.surplusRows);
+            for (auto it = clients.records.begin(); it != clients.records.end();) {
+                const auto client = it++;
+                if (client->second.new_user_flag)
+                    clients.waiting.insert(clients.records.extract(client));
+                else
+                    clients.index(client->second);
             }
             return clients;
         },
         "[%1]: error getting the list of allowed user IDs, reason = %2", __func__);
 }
 
-const DB_User* pickClientRecordForName(const ClientNameIndex& clients, const ClientReport& reported)
+void dbAddCachedClients(const ZT::DatabaseConnectionPtr& connection,
+                        const std::vector<ucgid_t>& ids, CachedClients& clients)
 {
-    const auto candidates = clients.find(reported.name.toLower());
-    if (candidates == clients.end())
-        return nullptr;
-    if (candidates->second.size() == 1)
-        return candidates->second.front();
-    const DB_User* best = nullptr;
-    int bestMatch = 0;
-    for (const DB_User* candidate : candidates->second) {
-        const int match = matchOf(*candidate, reported);
-        if (match > bestMatch) {
-            best = candidate;
-            bestMatch = match;
-        }
+    if (ids.empty())
+        return;
+    for (auto& [id, user] :
+         readUsers(connection, fillText("WHERE ucg_id = ANY('%1')", ZT::idArray(ids)))) {
+        const auto [client, isNew] = clients.records.insert_or_assign(id, user);
+        clients.index(client->second);
     }
-    return best;
+}
+
+void dbReleaseSurplusRows(const ZT::DatabaseConnectionPtr& connection, const CachedClients& clients)
+{
+    if (clients.surplusRows.empty())
+        return;
+    ZT::DatabaseQuery query(connection,
+                            "UPDATE admin.user u SET ucg_id = NULL, new_user_flag = 1 "
+                            "FROM (SELECT id, ucg_id FROM admin.user WHERE id = ANY(?::bigint[]) "
+                            "FOR UPDATE) old WHERE u.id = old.id "
+                            "RETURNING u.name, u.unique_machine_id, old.ucg_id");
+    query.addBindValue(ZT::idArray(clients.surplusRows));
+    while (query.next())
+        logMessage(kLogFatal,
+                   "The machine %2 (%1) was client %3 besides another one, and is a conflict now",
+                   query.valueString(0), query.valueString(1), query.valueULongLong(2));
 }
 
 ClientRecords dbUsersGetForCache(const ZT::DatabaseConnectionPtr& connection,

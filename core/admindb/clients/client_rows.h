@@ -23,6 +23,7 @@ struct DB_User {
     quint64 free_root_space = 0;
     quint64 last_connected = 0; // seconds since 1970
     quint32 status = 0;         // not 0: locked out
+    bool new_user_flag = false; // waits for the next model update
     quint8 platform = 0;        // platform code
     ucgid_t ucg_id = 0;
     quint32 model_version = 0;
@@ -41,18 +42,26 @@ using ClientRecords = std::unordered_map<ucgid_t, DB_User>;
 // Lower-case names, prior names too, to the records that bear them.
 using ClientNameIndex = std::unordered_map<QString, std::vector<const DB_User*>>;
 
-// The index points into the records: move both together and never copy them.
+// The indexes point into the records: move them together and never copy them.
 struct CachedClients {
     ClientRecords records;
     ClientNameIndex byName;
+    std::unordered_multimap<QString, const DB_User*> byMachineId;
+
+    ClientRecords waiting;            // of the next model update; in no index
+    std::vector<quint32> surplusRows; // whose client has an older one
+
+    void index(const DB_User& client); // one of the records
 };
 
 // The clients that are part of the model, for the server's cache.
 CachedClients dbUsersGetUserCachedInfo(const ZT::DatabaseConnectionPtr& connection);
-
-// The client that logs on with this name and machine id; null when none fits.
-const DB_User* pickClientRecordForName(const ClientNameIndex& clients,
-                                       const ClientReport& reported);
+// Adds those that have become part of it since.
+void dbAddCachedClients(const ZT::DatabaseConnectionPtr& connection,
+                        const std::vector<ucgid_t>& ids, CachedClients& clients);
+// Takes the client from such rows: administrators then see the machine as a conflict.
+void dbReleaseSurplusRows(const ZT::DatabaseConnectionPtr& connection,
+                          const CachedClients& clients);
 
 ClientRecords dbUsersGetForCache(const ZT::DatabaseConnectionPtr& connection,
                                  bool includeNewClients);

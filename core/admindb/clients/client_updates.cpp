@@ -31,33 +31,6 @@ bool hasPlatform(quint32 id, quint8 platform)
 
 } // namespace
 
-void dbUserUpdateStatusForPrimaryKey(const ZT::DatabaseConnectionPtr& connection, quint32 id,
-                                     bool hasItem, ucgid_t ucgId, const QHostAddress& address,
-                                     quint8 platform, quint64 freeRootSpace, int newUserFlag,
-                                     const QString& machineId)
-{
-    if (!hasPlatform(id, platform))
-        return;
-    ZT::logFailure(
-        [&] {
-            ZT::DatabaseQuery query(
-                connection,
-                QLatin1String("UPDATE admin.user SET last_connected = ?, "
-                              "ip_address = COALESCE(NULLIF(?::bigint, 0), ip_address), "
-                              "platform = ?, free_root_space = ?, new_user_flag = ?, "
-                              "unique_machine_id = ?") +
-                    QLatin1String(hasItem ? ", ucg_id = ? WHERE id = ?" : " WHERE id = ?"));
-            query.bindValues(QDateTime::currentSecsSinceEpoch(), addressNumber(address),
-                             QString(QChar(platform)), storableSpace(freeRootSpace), newUserFlag,
-                             machineId.isEmpty() ? QVariant() : QVariant(machineId));
-            if (hasItem)
-                query.addBindValue(nullableIdVariant(ucgId));
-            query.addBindValue(id);
-            query.exec();
-        },
-        "[%1]: unable to perform user status update for client update, reason = %2", __func__);
-}
-
 void dbUsersUpdateLogons(const ZT::DatabaseConnectionPtr& connection,
                          std::span<const ClientLogon* const> logons)
 {
@@ -127,20 +100,23 @@ void dbUsersResetInventoryFlag(const ZT::DatabaseConnectionPtr& connection)
         "[%1]: Error resetting inventory flag, reason = %2", __func__);
 }
 
-void dbUsersResetInventoryFlag(const ZT::DatabaseConnectionPtr& connection,
-                               const std::vector<qint64>& clients)
+void dbUsersClearInventoryFlag(const ZT::DatabaseConnectionPtr& connection,
+                               const std::vector<ucgid_t>& clients)
 {
+    if (clients.empty())
+        return;
     ZT::logFailure(
         [&] {
-            ZT::DatabaseTransaction transaction(QStringLiteral("reset inventory"), connection);
-            lockClientRows(connection, clients);
-            ZT::DatabaseQuery query(connection, "UPDATE admin.user SET needs_inventory_client = 1 "
+            const std::vector<qint64> ids(clients.begin(), clients.end());
+            ZT::DatabaseTransaction transaction(QStringLiteral("inventory records"), connection);
+            lockClientRows(connection, ids);
+            ZT::DatabaseQuery query(connection, "UPDATE admin.user SET needs_inventory_client = 0 "
                                                 "WHERE ucg_id = ANY(?::bigint[])");
-            query.addBindValue(ZT::idArray(clients));
+            query.addBindValue(ZT::idArray(ids));
             query.exec();
             transaction.commit();
         },
-        "[%1]: Error resetting inventory flag, reason = %2", __func__);
+        "[%1]: Error clearing inventory flag, reason = %2", __func__);
 }
 
 void dbGenericClientUpdateLastConnectedToZtxServer(const ZT::DatabaseConnectionPtr& connection,

@@ -6,16 +6,9 @@
 
 #include <span>
 
-// A client has logged on again. `ucgId` is written when it `hasItem`. Without a platform nothing is
-// written at all: the report was no good.
-void dbUserUpdateStatusForPrimaryKey(const ZT::DatabaseConnectionPtr& connection, quint32 id,
-                                     bool hasItem, ucgid_t ucgId, const QHostAddress& address,
-                                     quint8 platform, quint64 freeRootSpace, int newUserFlag,
-                                     const QString& machineId);
-
-// The same for many clients of the model, with one statement. A row that belongs to another id or
-// another machine by now stays as it is: since the logon its client was removed and added again, or
-// given to another computer.
+// Clients of the model have logged on. Without a platform nothing is written: the report was no
+// good. A row that belongs to another id or another machine by now stays as it is: since the logon
+// its client was removed and added again, or given to another computer.
 void dbUsersUpdateLogons(const ZT::DatabaseConnectionPtr& connection,
                          std::span<const ClientLogon* const> logons);
 
@@ -28,10 +21,11 @@ struct ClientCheckIn {
 void dbUsersTableUpdateClientModelNumber(const ZT::DatabaseConnectionPtr& connection,
                                          std::span<const ClientCheckIn> checkIns);
 
-// Makes every client, or each of these, create its record in the inventory service anew.
+// Makes every client create its record in the inventory service anew.
 void dbUsersResetInventoryFlag(const ZT::DatabaseConnectionPtr& connection);
-void dbUsersResetInventoryFlag(const ZT::DatabaseConnectionPtr& connection,
-                               const std::vector<qint64>& clients);
+// These have their record.
+void dbUsersClearInventoryFlag(const ZT::DatabaseConnectionPtr& connection,
+                               const std::vector<ucgid_t>& clients);
 
 // Tells the web application when clients were last here; `since` in seconds since 1970.
 void dbGenericClientUpdateLastConnectedToZtxServer(const ZT::DatabaseConnectionPtr& connection,

@@ -1,5 +1,6 @@
 #include "admindb/clients/items.h"
 
+#include "admindb/clients/serials.h"
 #include "admindb/result_codes.h"
 #include "runtime/db/query.h"
 #include "runtime/text/text_forms.h"
@@ -114,16 +115,13 @@ int dbUserCloneGroupCountRemoteWipe(const ZT::DatabaseConnectionPtr& connection)
 int dbFindClientsByNameOrSerial(const ZT::DatabaseConnectionPtr& connection,
                                 const std::optional<QString>& name, const QString& serial)
 {
-    static const QRegularExpression kPlainSerial(
-        QRegularExpression::anchoredPattern("[a-zA-Z0-9]+"));
     // "+ 0": or the planner may walk the whole table in the order of its ids for the first match.
     ZT::DatabaseQuery query(connection,
                             "SELECT lower(name) = lower(:name) FROM admin.user_clone_group "
                             "WHERE lower(name) = lower(:name) "
                             "OR lower(serial_or_mac) = lower(:serial) ORDER BY id + 0 LIMIT 1");
     query.bindValue(":name", name ? QVariant(*name) : QVariant());
-    query.bindValue(":serial",
-                    kPlainSerial.match(serial).hasMatch() ? QVariant(serial) : QVariant());
+    query.bindValue(":serial", isSerialNumber(serial) ? QVariant(serial) : QVariant());
     if (!query.next())
         return 0;
     return query.valueBool(0) ? admin_result::kItemExists : admin_result::kSerialExists;
@@ -157,18 +155,6 @@ ucgid_t dbObjectsGetIDByName(const ZT::DatabaseConnectionPtr& connection, const 
         connection, "SELECT id FROM admin.user_clone_group WHERE name = ? ORDER BY id LIMIT 1");
     query.addBindValue(name);
     return query.nextULongLong();
-}
-
-std::unordered_set<QString> dbItemNames(const ZT::DatabaseConnectionPtr& connection)
-{
-    ZT::DatabaseQuery query(connection, "SELECT DISTINCT name FROM admin.user_clone_group "
-                                        "WHERE name IS NOT NULL");
-    query.exec();
-    std::unordered_set<QString> names;
-    names.reserve(size_t(query.size()));
-    while (query.next())
-        names.insert(query.valueString(0).toLower());
-    return names;
 }
 
 std::map<ucgid_t, gpb_server::UserClientGroupCloneData>

@@ -86,9 +86,6 @@ int describeObjectForAudit(const ZT::DatabaseConnectionPtr& connection, ucgid_t 
                            gpb_server::NameComment* nameComment, ucgid_t* parentId, quint32* flags,
                            int* type);
 
-// The names of all items, in lower case.
-std::unordered_set<QString> dbItemNames(const ZT::DatabaseConnectionPtr& connection);
-
 // The items as consoles know them, without rights, management mode and connection status.
 std::map<ucgid_t, gpb_server::UserClientGroupCloneData>
 dbUserClientsGroupsData(const ZT::DatabaseConnectionPtr& connection,

@@ -4,6 +4,7 @@
 #include "admindb/clients/client_lookups.h"
 #include "admindb/clients/client_updates.h"
 #include "admindb/clients/items.h"
+#include "admindb/clients/serials.h"
 #include "admindb/result_codes.h"
 #include "admindb/settings/preferences.h"
 #include "inventory/ZTIAndroidClient.h"
@@ -39,6 +40,22 @@ QString inventoryClassOf(int type)
     return ZTIDesktopClient::className();
 }
 
+void describeNewClient(ZTIClient& record, ucgid_t id, const QString& name, const QString& deviceId,
+                       const QString& serial, ZTIClient::State state,
+                       ZTIClient::EnrollmentState enrollment)
+{
+    if (!deviceId.isEmpty())
+        record.setDeviceId(deviceId);
+    record.setDeviceName(name);
+    record.setZephtorClientName(name);
+    record.setZephtorId(qint64(id));
+    record.setSerialNumber(serial);
+    record.setState(state);
+    record.setManagementMode(ZTIClient::ManagementMode::Managed);
+    record.setDeletedFromAdmin(false);
+    record.setEnrollmentState(enrollment);
+}
+
 // One client on its way in: what was asked for, corrected by what is known of the device already.
 class ClientCreation {
 public:
@@ -57,6 +74,16 @@ public:
     }
 
 private:
+    struct DesktopRow {
+        quint32 id = 0; // 0: the client gets one of its own
+        ucgid_t goneItem = 0;
+        QString machineId;
+        QString serial;
+        bool isNew = false;
+
+        bool isBlank() const { return machineId.isEmpty() && serial.isEmpty(); }
+    };
+
     CreatedClient create(bool isChecked)
     {
         if (m_client.type == ItemType::IosClient && !m_serial.isEmpty())
@@ -67,13 +94,11 @@ private:
             return {.result = refusal};
 
         const bool isDesktop = m_client.type == ItemType::Client;
-        if (isDesktop)
-            readDesktopRow();
-        insertItem();
-        if (isDesktop && !linkDesktopRow()) {
-            run("DELETE FROM admin.user_clone_group WHERE id = ?", m_id);
+        if (isDesktop && !findDesktopRow())
             return {.result = admin_result::kItemExists};
-        }
+        insertItem();
+        if (isDesktop)
+            linkDesktopRow();
         dbUserInheritParentAdminPermissions(m_connection, m_id, m_client.parent);
         queueRecord();
         return {.id = m_id};
@@ -129,22 +154,52 @@ private:
         return {.id = m_id, .isReadopted = true};
     }
 
-    void readDesktopRow()
+    // The row of the machine that this client is for: one that has logged on and waits, else that
+    // of the same machine's item before, which is gone. The name alone says nothing about a row
+    // that has had an item: names there change only with the model. Nor does it about a machine
+    // that is a client by now, under another name. False when it isn't clear which.
+    bool findDesktopRow()
     {
-        ZT::DatabaseQuery row = run("SELECT unique_machine_id, serial_or_mac, new_user_flag "
-                                    "FROM admin.user WHERE name = ?",
-                                    m_name);
-        if (row.next()) {
-            m_deviceId = row.valueString(0);
+        ZT::DatabaseQuery rows =
+            run("SELECT id, ucg_id, unique_machine_id, serial_or_mac, new_user_flag "
+                "FROM admin.user u WHERE name = ? AND NOT EXISTS ("
+                "  SELECT FROM admin.user_clone_group i WHERE i.id = u.ucg_id) AND NOT EXISTS ("
+                "  SELECT FROM admin.user o JOIN admin.user_clone_group i ON i.id = o.ucg_id "
+                "  WHERE o.unique_machine_id = u.unique_machine_id "
+                "  AND (coalesce(o.serial_or_mac, '') IN ('', u.serial_or_mac) "
+                "       OR coalesce(u.serial_or_mac, '') = '')) ORDER BY id",
+                m_name);
+        int waitingCount = 0;
+        while (rows.next()) {
+            const DesktopRow row{rows.valueUInt(0), rows.valueULongLong(1), rows.valueString(2),
+                                 rows.valueString(3), rows.valueBool(4)};
+            logMessage(kLogInfo, "[updateUser]: name=%1, id=%2, ucg_id=%3", m_name, row.id,
+                       row.goneItem);
+            if (row.goneItem == 0 && (row.isBlank() || isEnteredFor(m_client.serial, row.serial))) {
+                m_row = row;
+                ++waitingCount;
+            } else if (waitingCount == 0 && !m_client.serial.isEmpty() &&
+                       comparableSerial(m_client.serial) == comparableSerial(row.serial)) {
+                m_row = row;
+            }
+        }
+        if (waitingCount > 1) {
+            logMessage(kLogInfo, "[updateUser]: skipping update, count=%1, name=%2, serialOrMac=%3",
+                       waitingCount, m_name, m_serial);
+            return false;
+        }
+        if (m_row.id != 0) {
+            m_deviceId = m_row.machineId;
             logMessage(kLogDebug, "serial from request: %1, admin.user serial: %2", m_serial,
-                       row.valueString(1));
+                       m_row.serial);
             if (m_serial.isEmpty() && (!m_deviceId.isEmpty() || m_client.platform == 0))
-                m_serial = row.valueString(1);
+                m_serial = m_row.serial;
             // An administrator has taken in a machine that was waiting.
             m_acceptsCertificate =
-                m_client.machineId.isEmpty() && row.valueBool(2) && !m_deviceId.isEmpty();
+                m_client.machineId.isEmpty() && m_row.isNew && !m_deviceId.isEmpty();
         }
         m_lacksMachineId = m_deviceId.isEmpty();
+        return true;
     }
 
     void insertItem()
@@ -159,37 +214,23 @@ private:
                    .nextULongLong();
     }
 
-    // False, with nothing written, when it isn't clear which row is this client's.
-    bool linkDesktopRow() const
+    void linkDesktopRow() const
     {
-        ZT::DatabaseQuery rows =
-            run("SELECT id, ucg_id FROM admin.user WHERE name = ? OR ucg_id = ?", m_name, m_id);
-        while (rows.next())
-            logMessage(kLogInfo, "[updateUser]: name=%1, id=%2, ucg_id=%3", m_name,
-                       rows.valueUInt(0), rows.valueULongLong(1));
-        if (rows.size() > 1) {
-            logMessage(kLogInfo, "[updateUser]: skipping update, count=%1, name=%2, serialOrMac=%3",
-                       rows.size(), m_name, m_serial);
-            return false;
+        if (m_row.id == 0)
+            return dbUsersAddNewUserWithUCGID(m_connection, m_name, m_serial, m_id,
+                                              m_client.platform ? m_client.platform
+                                                                : platformFromSerial(m_serial));
+        // What a machine has reported itself weighs more than what was typed in for it.
+        if (m_client.platform != 0 && m_row.machineId.isEmpty())
+            run("UPDATE admin.user SET platform = ?, serial_or_mac = ? WHERE id = ?",
+                platformText(m_client.platform), m_serial, m_row.id);
+        if (m_row.goneItem != 0) {
+            run("DELETE FROM admin.user_identity WHERE ucg_id = ?", m_row.goneItem);
+            run("UPDATE admin.user SET status = 0, prior_name = NULL WHERE id = ?", m_row.id);
         }
-        if (rows.size() == 1) {
-            run("DELETE FROM admin.user_identity "
-                "WHERE ucg_id IN (SELECT ucg_id FROM admin.user WHERE name = ?)",
-                m_name);
-            // What a machine has reported itself weighs more than what was typed in for it.
-            if (m_client.platform != 0)
-                run("UPDATE admin.user SET platform = ?, serial_or_mac = ? "
-                    "WHERE name = ? AND coalesce(unique_machine_id, '') = ''",
-                    platformText(m_client.platform), m_serial, m_name);
-            if (run("UPDATE admin.user SET new_user_flag = 1, ucg_id = ? WHERE name = ?", m_id,
-                    m_name)
-                    .numRowsAffected() > 0)
-                return true;
-        }
-        dbUsersAddNewUserWithUCGID(m_connection, m_name, m_serial, m_id,
-                                   m_client.platform ? m_client.platform
-                                                     : platformFromSerial(m_serial));
-        return true;
+        run("UPDATE admin.user SET new_user_flag = 1, needs_inventory_client = 1, ucg_id = ? "
+            "WHERE id = ?",
+            m_id, m_row.id);
     }
 
     void queueRecord()
@@ -210,18 +251,10 @@ private:
             m_deviceId = m_name;
 
         using Enrollment = ZTIClient::EnrollmentState;
-        if (!m_deviceId.isEmpty())
-            record.setDeviceId(m_deviceId);
-        record.setDeviceName(m_name);
-        record.setZephtorClientName(m_name);
-        record.setZephtorId(qint64(m_id));
-        record.setSerialNumber(m_serial);
-        record.setState(m_client.state);
-        record.setManagementMode(ZTIClient::ManagementMode::Managed);
-        record.setDeletedFromAdmin(false);
-        record.setEnrollmentState(m_client.isEnrolled ? Enrollment::Enrolled
-                                  : m_lacksMachineId  ? Enrollment::PreEnrolled
-                                                      : Enrollment::EnrolledAfterModelUpdate);
+        describeNewClient(record, m_id, m_name, m_deviceId, m_serial, m_client.state,
+                          m_client.isEnrolled ? Enrollment::Enrolled
+                          : m_lacksMachineId  ? Enrollment::PreEnrolled
+                                              : Enrollment::EnrolledAfterModelUpdate);
         m_context.addClient(
             {std::move(record), inventoryClassOf(m_client.type), iosType, m_acceptsCertificate});
     }
@@ -234,6 +267,7 @@ private:
     QString m_name;
     QString m_deviceId;
     QString m_serial;
+    DesktopRow m_row;
     bool m_lacksMachineId = false; // the device itself has never been heard of
     bool m_acceptsCertificate = false;
 };
@@ -275,36 +309,49 @@ ucgid_t dbNewAutoUser(ClientContext& context, ucgid_t parent, const ClientReport
     return created.id;
 }
 
-quint32 dbAddNewUserOnce(const ZT::DatabaseConnectionPtr& connection, const ClientReport& device,
-                         bool matchMachineId, int newUserFlag)
+void enrolComputers(ClientContext& context, ucgid_t parent, ZTIClient::State state,
+                    std::span<ClientLogon* const> computers)
 {
-    const auto addOrUpdate = [&] {
-        ZT::DatabaseQuery row(
-            connection,
-            fillText("SELECT id, ucg_id FROM admin.user WHERE name = ? AND %1 ORDER BY id",
-                     matchMachineId ? "coalesce(unique_machine_id, '') = ?" : "new_user_flag = 1"));
-        row.addBindValue(device.name);
-        if (matchMachineId)
-            row.addBindValue(device.machineId);
-        if (row.next()) {
-            dbUserUpdateStatusForPrimaryKey(connection, row.valueUInt(0), !row.isNull(1),
-                                            row.valueULongLong(1), device.address, device.platform,
-                                            device.freeRootSpace, newUserFlag, device.machineId);
-            return row.valueUInt(0);
-        }
-        constexpr quint64 kLargest = std::numeric_limits<qint64>::max();
-        ZT::DatabaseQuery insert(
-            connection, "INSERT INTO admin.user (name, unique_machine_id, serial_or_mac, "
-                        "last_connected, ip_address, platform, free_root_space, new_user_flag, "
-                        "state) VALUES (?, nullif(?, ''), ?, ?, ?, ?, ?, ?, ?) RETURNING id");
-        insert.bindValues(device.name, device.machineId, device.serialOrMac, device.time,
-                          device.address.toIPv4Address(), platformText(device.platform),
-                          std::min(device.freeRootSpace, kLargest), newUserFlag,
-                          ucgStateToDbValue(ZTIClient::State::Untracked));
-        return insert.scalarUInt();
+    std::vector<quint32> rows;
+    for (const ClientLogon* computer : computers)
+        rows.push_back(computer->row);
+    const qint64 now = QDateTime::currentSecsSinceEpoch();
+    std::unordered_map<quint32, ucgid_t> ids; // by row
+    const auto write = [&] {
+        ZT::DatabaseQuery query(
+            context.connection(),
+            "WITH computers AS MATERIALIZED ("
+            "  SELECT id, name::text, serial_or_mac FROM admin.user "
+            "  WHERE id = ANY(?::bigint[]) AND ucg_id IS NULL FOR UPDATE), "
+            "items AS ("
+            "  INSERT INTO admin.user_clone_group (type, name, comment, parent_id, date_created, "
+            "  date_modified, flags, serial_or_mac, state) "
+            "  SELECT ?, name, '', ?, ?, ?, 0, serial_or_mac, ? FROM computers RETURNING id, name) "
+            "UPDATE admin.user u SET ucg_id = items.id, new_user_flag = 0, "
+            "needs_inventory_client = 1 "
+            "FROM computers JOIN items USING (name) WHERE u.id = computers.id "
+            "RETURNING u.id, u.ucg_id");
+        query.bindValues(ZT::idArray(rows), int(ItemType::Client), nullableIdVariant(parent), now,
+                         now, ucgStateToDbValue(state));
+        while (query.next())
+            ids[query.valueUInt(0)] = query.valueULongLong(1);
     };
-    return ZT::logFailure(addOrUpdate, "[%1]: unable to insert new user record, reason = %2",
-                          __func__);
+    ZT::logFailure(write, "[%1]: unable to insert %2 new clients with parent %3, reason = %4",
+                   __func__, rows.size(), parent);
+    const auto newItems = std::views::values(ids);
+    dbUsersInheritParentAdminPermissions(context.connection(), {newItems.begin(), newItems.end()});
+
+    for (ClientLogon* computer : computers) {
+        const auto id = ids.find(computer->row);
+        if (id == ids.end())
+            continue;
+        computer->ucgId = id->second;
+        const ClientReport& report = computer->report;
+        ZTIClient record;
+        describeNewClient(record, id->second, report.name, report.machineId, report.serialOrMac,
+                          state, ZTIClient::EnrollmentState::Enrolled);
+        context.addClient({std::move(record), inventoryClassOf(ItemType::Client), {}, false});
+    }
 }
 
 void dbUsersAddNewUserWithUCGID(const ZT::DatabaseConnectionPtr& connection, const QString& name,
@@ -314,7 +361,8 @@ void dbUsersAddNewUserWithUCGID(const ZT::DatabaseConnectionPtr& connection, con
         [&] {
             ZT::DatabaseQuery query(connection,
                                     "INSERT INTO admin.user (name, serial_or_mac, ucg_id, "
-                                    "platform, new_user_flag) VALUES (?, ?, ?, ?, 1)");
+                                    "platform, new_user_flag, needs_inventory_client) "
+                                    "VALUES (?, ?, ?, ?, 1, 1)");
             query.bindValues(name, serial, nullableIdVariant(id), platformText(platform));
             query.exec();
         },

@@ -6,6 +6,7 @@
 #include "admindb/clients/client_report.h"
 #include "runtime/names/object_types.h"
 
+#include <span>
 #include <utility>
 
 namespace gpb_server {
@@ -53,10 +54,11 @@ struct CreatedClient {
 [[nodiscard]] ucgid_t dbNewAutoUser(ClientContext& context, ucgid_t parent,
                                     const ClientReport& device, int type, ZTIClient::State state);
 
-// The row of a client that has logged on; gives its id. A row that exists is brought up to date:
-// the one with this name and machine id, or without `matchMachineId` a new client's with this name.
-quint32 dbAddNewUserOnce(const ZT::DatabaseConnectionPtr& connection, const ClientReport& device,
-                         bool matchMachineId, int newUserFlag);
+// Enrols computers that have rows as newcomers (newcomer_rows.h), with the names and serials that
+// they have reported: the caller has seen that nothing in the tree has them. Notes their ids; one
+// whose row is gone gets none.
+void enrolComputers(ClientContext& context, ucgid_t parent, ZTIClient::State state,
+                    std::span<ClientLogon* const> computers);
 
 // The row of a desktop that has never logged on; `platform` may be 0.
 void dbUsersAddNewUserWithUCGID(const ZT::DatabaseConnectionPtr& connection, const QString& name,

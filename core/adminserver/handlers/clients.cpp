@@ -63,13 +63,20 @@ void batchChangeState(ZT::AdminRequestData& request, const ZT::DatabaseConnectio
     const NamedItems named(request, connection);
     const ZTIClient::State state = storedValueOf(request, ucgStateFromDbValue);
     const bool isArchived = state == ZTIClient::State::Archived;
-    if (isArchived)
+    // The lock goes with the flag: a client that was locked without being archived stays so.
+    std::unordered_set<ucgid_t> changedLocks(named.ids.begin(), named.ids.end());
+    if (isArchived) {
         dbObjectsAddFlags(connection, named.ids, FLAG_ARCHIVED);
-    else
+    } else {
+        const ItemsById before = dbObjectsGetItems(connection, named.ids);
+        std::erase_if(changedLocks, [&](ucgid_t id) {
+            const auto item = before.find(id);
+            return item == before.end() || !(item->second.flags & FLAG_ARCHIVED);
+        });
         dbObjectsClearFlags(connection, named.ids, FLAG_ARCHIVED);
+    }
     dbObjectsSetState(connection, named.ids, state);
-    if (isArchived)
-        dbUsersSetClientLock(connection, named.ids, true);
+    dbUsersSetClientLock(connection, {changedLocks.begin(), changedLocks.end()}, isArchived);
 
     const ItemsById stored = dbObjectsGetItems(connection, named.ids);
     for (const Entry& entry : named.list.userdata()) {
@@ -78,10 +85,10 @@ void batchChangeState(ZT::AdminRequestData& request, const ZT::DatabaseConnectio
         Entry& changed = *request.changePacket.add_ucg_data() = entry;
         changed.set_flags(stored.at(entry.id()).flags);
         changed.set_state(ucgStateToDbValue(state));
-        if (isArchived) {
+        if (changedLocks.contains(entry.id())) {
             gpb_server::UserStatusData& status = *request.changePacket.add_ucg_status_data();
             status.set_ucgid(entry.id());
-            status.set_locked(1);
+            status.set_locked(isArchived);
         }
     }
     request.reply.set_result(kDone);

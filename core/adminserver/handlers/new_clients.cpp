@@ -1,6 +1,7 @@
 #include "adminserver/handlers/new_clients.h"
 
 #include "admindb/clients/client_copies.h"
+#include "admindb/clients/client_updates.h"
 #include "admindb/clients/console_items.h"
 #include "admindb/clients/items.h"
 #include "admindb/clients/mobile_devices.h"
@@ -9,6 +10,7 @@
 #include "admindb/settings/preferences.h"
 #include "adminserver/handlers/toolkit.h"
 #include "rest/clients.h"
+#include "runtime/db/database_mgr.h"
 #include "runtime/db/transaction.h"
 #include "runtime/log.h"
 
@@ -25,7 +27,9 @@ constexpr char kAutoAdd[] = "adminProcessAddAutoEnrolledEvalSmartGroups";
 
 void flushAfterCommit(ZT::AdminRequestData& request, ClientContext& context)
 {
-    request.addDeferredAction([pending = context.takePending()] { pending.send(); });
+    request.addDeferredAction([pending = context.takePending()] {
+        dbUsersClearInventoryFlag(ZT::DatabaseMgr::getConnection(), pending.send());
+    });
 }
 
 NewClient newClientOf(const Entry& entry)

@@ -3,13 +3,13 @@
 // say so. One that resembles a client gets such a row too, as a conflict.
 #pragma once
 
-#include "admindb/clients/client_report.h"
 #include "clientserver/cache/cycle.h"
+#include "clientserver/cache/newcomers.h"
 
 class ServerDBCache;
 
-// Inside the cycle's transaction; nobody is told anything before its commit. A device that the
-// database refuses is logged and dropped.
-void handleNewClients(const ZT::DatabaseConnectionPtr& connection,
-                      const std::unordered_map<QString, ClientReport>& newcomers,
-                      ServerDBCache& cache, Cycle& cycle);
+// Inside the cycle's transaction; nobody is told anything before its commit. `clients` are those of
+// the model at this moment, and get those that join it. A device that the database refuses is
+// logged and dropped.
+void handleNewClients(const ZT::DatabaseConnectionPtr& connection, CachedClients& clients,
+                      const std::vector<Newcomer>& newcomers, ServerDBCache& cache, Cycle& cycle);

@@ -1,146 +1,192 @@
 #include "clientserver/cache/newcomer_checks.h"
 
-#include "admindb/clients/client_lookups.h"
-#include "admindb/clients/items.h"
-#include "runtime/log.h"
+#include "admindb/clients/serials.h"
+#include "runtime/db/query.h"
+#include "runtime/names/object_types.h"
 
 namespace {
 
-using Decision = std::optional<NewcomerVerdict>;
+// Thousands share a serial such as "Default string".
+constexpr size_t kMostRowsOfKey = 16;
 
-class Checks {
-public:
-    Checks(const ZT::DatabaseConnectionPtr& connection, const ClientReport& newcomer)
-        : m_connection(connection), m_name(newcomer.name), m_machineId(newcomer.machineId),
-          m_serial(newcomer.serialOrMac), m_nameIsItem(isItem(m_name)),
-          m_machineIdOfName(dbUserGetUniqueMachineId(connection, m_name))
-    {}
+NewcomerVerdict known(const ClientReport& newcomer)
+{
+    logMessage(kLogDebug, "User %1 is already in Admin DB, discard processing", newcomer.name);
+    return {.kind = NewcomerVerdict::Known};
+}
 
-    NewcomerVerdict verdict() const
-    {
-        for (const auto check :
-             {&Checks::serialOfSameDevice, &Checks::machineIdOfName, &Checks::nameOfMachineId,
-              &Checks::nameOfSerial, &Checks::serialOfName}) {
-            if (const Decision decision = (this->*check)())
-                return *decision;
-        }
-        return {NewcomerVerdict::New, m_machineIdOfName == m_machineId};
-    }
-
-private:
-    // Whatever its case, as for whoever creates a client.
-    bool isItem(const QString& name) const
-    {
-        return dbFindClientsByNameOrSerial(m_connection, name, {}) != 0;
-    }
-    bool isOwnName(const QString& name) const
-    {
-        return name.compare(m_name, Qt::CaseInsensitive) == 0;
-    }
-
-    NewcomerVerdict known() const
-    {
-        logMessage(kLogDebug, "User %1 is already in Admin DB, discard processing", m_name);
-        return {NewcomerVerdict::Known};
-    }
-
-    // "User with <same> is already in Admin DB, but with different <what>…"
-    static void logConflict(const QString& same, const char* what, const QString& stored,
-                            const QString& reported)
-    {
-        logMessage(kLogDebug,
-                   "User with %1 is already in Admin DB, but with different %2 %3, new %2 is %4, "
-                   "new entry will be added to admin.user table for conflict detection (if this "
-                   "entry doesn't exist)",
-                   same, what, stored, reported);
-    }
-
-    static NewcomerVerdict conflictWith(const QString& name, const QString& machineId,
-                                        const QString& serial = {})
-    {
-        return {NewcomerVerdict::Conflict, false, name, machineId, serial};
-    }
-
-    Decision serialOfSameDevice() const
-    {
-        if (!m_nameIsItem || m_serial.isEmpty())
-            return {};
-        const QString stored =
-            dbUserGetSerialByNameAndMachineId(m_connection, m_name, m_machineId).value(0);
-        if (stored.isEmpty() || stored == m_serial)
-            return {};
-        logConflict(fillText("fingerprint %1 and name %2", m_machineId, m_name), "serial number",
-                    stored, m_serial);
-        return conflictWith(m_name, m_machineId, stored);
-    }
-
-    Decision machineIdOfName() const
-    {
-        if (!m_nameIsItem)
-            return {};
-        if (m_machineIdOfName == m_machineId)
-            return known();
-        if (m_machineIdOfName.isEmpty())
-            return {};
-        logConflict("name " + m_name, "fingerprint", m_machineIdOfName, m_machineId);
-        return conflictWith(m_name, m_machineIdOfName);
-    }
-
-    Decision nameOfMachineId() const
-    {
-        for (const QString& name : dbUserNamesByMachineId(m_connection, m_machineId)) {
-            if (!isItem(name))
-                continue;
-            if (isOwnName(name))
-                return known();
-            logConflict("fingerprint " + m_machineId, "name", name, m_name);
-            return conflictWith(name, m_machineId);
-        }
-        return {};
-    }
-
-    Decision nameOfSerial() const
-    {
-        if (m_serial.isEmpty())
-            return {};
-        for (const auto& [name, machineId] :
-             dbUserGetNameAndMachineIdBySerial(m_connection, m_serial)) {
-            if (!isItem(name))
-                continue;
-            if (isOwnName(name))
-                return known();
-            logConflict("serial " + m_serial, "name", name, m_name);
-            return conflictWith(name, machineId, m_serial);
-        }
-        return {};
-    }
-
-    Decision serialOfName() const
-    {
-        if (!m_nameIsItem || m_serial.isEmpty())
-            return {};
-        const TextPairs rows = dbUserGetSerialAndMachineIdByName(m_connection, m_name);
-        if (rows.isEmpty())
-            return {};
-        const auto& [serial, machineId] = rows.first();
-        if (serial == m_serial)
-            return known();
-        logConflict("name " + m_name, "serial", serial, m_serial);
-        return conflictWith(m_name, machineId, serial);
-    }
-
-    const ZT::DatabaseConnectionPtr& m_connection;
-    const QString m_name;
-    const QString m_machineId;
-    const QString m_serial;
-    const bool m_nameIsItem;
-    const QString m_machineIdOfName;
-};
+// "User with <same> is already in Admin DB, but with different <what>…"
+void logConflict(const QString& same, const char* what, const QString& stored,
+                 const QString& reported)
+{
+    logMessage(kLogDebug,
+               "User with %1 is already in Admin DB, but with different %2 %3, new %2 is %4, "
+               "new entry will be added to admin.user table for conflict detection (if this "
+               "entry doesn't exist)",
+               same, what, stored, reported);
+}
 
 } // namespace
 
-NewcomerVerdict judgeNewcomer(const ZT::DatabaseConnectionPtr& connection,
-                              const ClientReport& newcomer)
+NewcomerChecks::NewcomerChecks(const ZT::DatabaseConnectionPtr& connection,
+                               const CachedClients& clients, std::span<const Newcomer> newcomers)
+    : m_clients(clients)
 {
-    return Checks(connection, newcomer).verdict();
+    findRows(newcomers);
+    readItems(connection, newcomers);
+}
+
+void NewcomerChecks::findRows(std::span<const Newcomer> newcomers)
+{
+    for (const Newcomer& newcomer : newcomers) {
+        if (const QString& id = newcomer.report.machineId; !id.isEmpty())
+            m_byMachineId[id];
+        if (const QString serial = comparableSerial(newcomer.report.serialOrMac); !serial.isEmpty())
+            m_bySerial[serial];
+    }
+    const auto add = [](Rows& rows, const QString& key, const DB_User& client) {
+        if (const auto wanted = rows.find(key); wanted != rows.end())
+            wanted->second.push_back(&client);
+    };
+    for (const ClientRecords* records : {&m_clients.records, &m_clients.waiting}) {
+        for (const auto& [id, client] : *records) {
+            add(m_byMachineId, client.unique_machine_id, client);
+            add(m_bySerial, comparableSerial(client.serial_or_mac), client);
+        }
+    }
+    for (Rows* all : {&m_byMachineId, &m_bySerial}) {
+        for (auto& [key, rows] : *all) {
+            const auto kept = rows.begin() + qptrdiff(std::min(rows.size(), kMostRowsOfKey));
+            std::ranges::partial_sort(rows, kept, {}, &DB_User::id);
+            rows.erase(kept, rows.end());
+        }
+    }
+}
+
+void NewcomerChecks::readItems(const ZT::DatabaseConnectionPtr& connection,
+                               std::span<const Newcomer> newcomers)
+{
+    std::unordered_set<ucgid_t> ids;
+    QStringList names, serials;
+    for (const Newcomer& newcomer : newcomers) {
+        ids.insert(newcomer.certificateOwner);
+        names += newcomer.report.name;
+        if (isSerialNumber(newcomer.report.serialOrMac))
+            serials += newcomer.report.serialOrMac;
+    }
+    for (const Rows* all : {&m_byMachineId, &m_bySerial}) {
+        for (const auto& [key, rows] : *all) {
+            for (const DB_User* client : rows)
+                ids.insert(client->ucg_id);
+        }
+    }
+    ZT::DatabaseQuery items(
+        connection,
+        fillText("SELECT id, type, name, serial_or_mac FROM admin.user_clone_group "
+                 "WHERE type NOT IN (%1, %2) AND (id = ANY(?::bigint[]) "
+                 "OR lower(name) = ANY(ARRAY(SELECT lower(n) FROM unnest(?::text[]) n)) "
+                 "OR lower(serial_or_mac) = ANY(ARRAY(SELECT lower(s) FROM unnest(?::text[]) s))) "
+                 "ORDER BY id",
+                 ItemType::Clone, ItemType::GroupClone));
+    items.bindValues(ZT::idArray(ids), ZT::textArray(names), ZT::textArray(serials));
+    while (items.next()) {
+        const ucgid_t id = items.valueULongLong(0);
+        const Item& item = m_items[id] = {items.valueInt(1), items.valueString(2)};
+        m_itemsByName.try_emplace(item.name.toLower(), id);
+        m_itemSerials.insert(items.valueString(3).toLower());
+    }
+}
+
+const DB_User* NewcomerChecks::clientOf(ucgid_t item) const
+{
+    for (const ClientRecords* records : {&m_clients.records, &m_clients.waiting}) {
+        if (const auto client = records->find(item); client != records->end())
+            return &client->second;
+    }
+    return nullptr;
+}
+
+const QString& NewcomerChecks::nameOf(const DB_User& client) const
+{
+    const auto item = m_items.find(client.ucg_id);
+    return item == m_items.end() ? client.name : item->second.name;
+}
+
+const DB_User* NewcomerChecks::firstIn(const Rows& rows, const QString& key) const
+{
+    const auto found = rows.find(key);
+    if (found == rows.end())
+        return nullptr;
+    const auto client = std::ranges::find_if(found->second, [&](const DB_User* row) {
+        return row->ucg_id == 0 || m_items.contains(row->ucg_id);
+    });
+    return client == found->second.end() ? nullptr : *client;
+}
+
+NewcomerVerdict NewcomerChecks::judge(const Newcomer& newcomer) const
+{
+    const ClientReport& report = newcomer.report;
+    if (newcomer.hasForeignCertificate) {
+        const DB_User* const owner = clientOf(newcomer.certificateOwner);
+        return owner && m_items.contains(owner->ucg_id) ? conflictWith(newcomer, *owner)
+                                                        : known(report);
+    }
+    if (findClientOf(m_clients, newcomer, [](ucgid_t) { return QString(); }))
+        return known(report);
+
+    const auto namesake = m_itemsByName.find(report.name.toLower());
+    const bool isNameFree = namesake == m_itemsByName.end();
+    if (const DB_User* client = isNameFree ? nullptr : clientOf(namesake->second))
+        return compareWithNamesake(newcomer, *client);
+    if (const DB_User* client = firstIn(m_byMachineId, report.machineId)) {
+        logConflict("fingerprint " + report.machineId, "name", nameOf(*client), report.name);
+        return conflictWith(newcomer, *client);
+    }
+    if (const DB_User* client = firstIn(m_bySerial, comparableSerial(report.serialOrMac))) {
+        logConflict("serial " + report.serialOrMac, "name", nameOf(*client), report.name);
+        return conflictWith(newcomer, *client);
+    }
+    const bool isSerialFree = !isSerialNumber(report.serialOrMac) ||
+                              !m_itemSerials.contains(report.serialOrMac.toLower());
+    return {.canJoin = isNameFree && isSerialFree};
+}
+
+NewcomerVerdict NewcomerChecks::compareWithNamesake(const Newcomer& newcomer,
+                                                    const DB_User& client) const
+{
+    const auto& [name, machineId, serial, address, space, time, platform] = newcomer.report;
+    if (client.unique_machine_id.isEmpty()) {
+        // Entered by hand: the next model update lets the machine in that it is for.
+        if (!isEnteredFor(client.serial_or_mac, serial))
+            logConflict("name " + name, "serial", client.serial_or_mac, serial);
+        else if (!isAnotherClients(m_clients, newcomer, client.ucg_id))
+            return known(newcomer.report);
+    } else if (client.unique_machine_id != machineId) {
+        logConflict("name " + name, "fingerprint", client.unique_machine_id, machineId);
+    } else if (serialsContradict(client.serial_or_mac, serial)) {
+        logConflict(fillText("fingerprint %1 and name %2", machineId, name), "serial number",
+                    client.serial_or_mac, serial);
+    } else {
+        return known(newcomer.report);
+    }
+    return conflictWith(newcomer, client);
+}
+
+NewcomerVerdict NewcomerChecks::conflictWith(const Newcomer& newcomer, const DB_User& client) const
+{
+    const bool isThirdClient = isAnotherClients(m_clients, newcomer, client.ucg_id) &&
+                               m_items.contains(newcomer.certificateOwner);
+    return {.kind = NewcomerVerdict::Conflict,
+            .otherRow = m_clients.records.contains(client.ucg_id) ? client.id : 0,
+            .mayReplaceOther = !isThirdClient};
+}
+
+void NewcomerChecks::noteJoining(const ClientReport& newcomer)
+{
+    DB_User& client = m_joining.emplace_back();
+    client.name = newcomer.name;
+    if (!newcomer.machineId.isEmpty())
+        m_byMachineId[newcomer.machineId].push_back(&client);
+    if (!newcomer.serialOrMac.isEmpty())
+        m_bySerial[comparableSerial(newcomer.serialOrMac)].push_back(&client);
 }

@@ -16,9 +16,6 @@ constexpr int kDefaultUpgradeErrorThreshold = 10;
 constexpr qint64 kMostReportBytes = 8 << 20;
 constexpr qint64 kEntryBytes = 128; // what a map takes for a report besides the report itself
 constexpr ucgid_t kUnknownIds = 0;
-// Each becomes a row, by some ten statements of one cycle; the others are queued at a later logon.
-constexpr qint64 kMostNamesOfMachine = 8; // copies of it bring several
-constexpr qint64 kMostNewcomersByBoosters = 500;
 
 qint64 bytesOf(const gpb_client::FilesetStatus* status)
 {
@@ -119,15 +116,22 @@ std::optional<QString> ServerDBCache::machineIdOf(ucgid_t id) const
         return client ? std::optional(client->unique_machine_id) : std::nullopt;
     {
         const std::lock_guard lock(m_cacheLock);
-        for (const Collected* logons : {&m_written, &m_collected}) {
-            if (const auto it = logons->firstMachineIds.find(id);
-                it != logons->firstMachineIds.end())
-                return it->second;
-        }
+        if (const QString machineId = firstMachineId(id); !machineId.isEmpty())
+            return machineId;
     }
     // A cycle may have brought it since the first look.
     const auto client = findClient(id);
     return client ? std::optional(client->unique_machine_id) : std::nullopt;
+}
+
+QString ServerDBCache::firstMachineId(ucgid_t client) const
+{
+    for (const Collected* logons : {&m_written, &m_collected}) {
+        if (const auto it = logons->firstMachineIds.find(client);
+            it != logons->firstMachineIds.end())
+            return it->second;
+    }
+    return {};
 }
 
 std::shared_ptr<const gpb_kiosk::KioskCategoryResponse> ServerDBCache::getKioskCategories() const
@@ -155,20 +159,16 @@ gpb_server::DjangoServerData ServerDBCache::getMdmServerData(bool withSecret) co
 
 bool ServerDBCache::addNewClient(const ClientReport& device)
 {
-    const std::lock_guard lock(m_cacheLock);
-    return m_collected.newClientNameDB_UserMap.try_emplace(device.name, device).second;
+    Newcomer newcomer;
+    newcomer.report = device;
+    newcomer.hasLoggedOn = false;
+    return m_newcomers.add(std::move(newcomer));
 }
 
 bool ServerDBCache::takeRoom(ucgid_t client, qint64 bytes)
 {
     return addWithin(kMostReportBytes, m_collected.reportBytes, m_written.reportBytes, client,
                      bytes);
-}
-
-bool ServerDBCache::takeRoomForName(const QString& machineId)
-{
-    return addWithin(machineId.isEmpty() ? kMostNewcomersByBoosters : kMostNamesOfMachine,
-                     m_collected.newcomerNames, m_written.newcomerNames, machineId, 1);
 }
 
 void ServerDBCache::updateUserStatus(ucgid_t id, qint32 modelNumber, const QHostAddress& address)
@@ -219,6 +219,21 @@ void ServerDBCache::clearNeedsInventoryClient(ucgid_t id)
     const std::lock_guard lock(m_cacheLock);
     if (!m_written.needsInventoryClientClearSet.contains(id))
         m_collected.needsInventoryClientClearSet.insert(id);
+}
+
+void ServerDBCache::beginInventoryCall(const std::vector<ucgid_t>& ids)
+{
+    const std::lock_guard lock(m_cacheLock);
+    m_inventoryCalls.insert(ids.begin(), ids.end());
+}
+
+void ServerDBCache::endInventoryCall(const std::vector<ucgid_t>& ids,
+                                     const std::vector<ucgid_t>& created)
+{
+    const std::lock_guard lock(m_cacheLock);
+    for (const ucgid_t id : ids)
+        m_inventoryCalls.erase(id);
+    m_collected.needsInventoryClientClearSet.insert(created.begin(), created.end());
 }
 
 void ServerDBCache::queuePriorNameClear(ucgid_t id, const QString& priorName)

@@ -9,8 +9,10 @@
 #include "admindb/clients/client_rows.h"
 #include "admindb/clients/client_updates.h"
 #include "admindb/content/filesets.h"
+#include "clientserver/cache/conflict_resolution.h"
 #include "clientserver/cache/cycle.h"
 #include "clientserver/cache/emm_devices.h"
+#include "clientserver/cache/newcomers.h"
 #include "clientserver/cache/status_writeback.h"
 #include "clientserver/request_sender.h"
 #include "clientserver/upgrade_batches.h"
@@ -69,6 +71,9 @@ public:
     bool addNewClient(const ClientReport& device);
     // The inventory service has a record of the client now.
     void clearNeedsInventoryClient(ucgid_t id);
+    // A call that creates the records of these is under way: their logons make none.
+    void beginInventoryCall(const std::vector<ucgid_t>& ids);
+    void endInventoryCall(const std::vector<ucgid_t>& ids, const std::vector<ucgid_t>& created);
     // The client has been told its current name in place of this one. Versions before 13.2.0 don't
     // take it over.
     void queuePriorNameClear(ucgid_t id, const QString& priorName);
@@ -83,6 +88,7 @@ public:
 
     UpgradeBatches& upgradeBatches() { return m_upgradeBatches; }
     EmmDevices& emmDevices() { return m_emmDevices; }
+    ConflictResolution& conflictResolution() { return m_conflictResolution; }
 
     // Sent to clients and boosters
 
@@ -137,16 +143,14 @@ signals:
 private:
     // What devices have reported since the last cycle.
     struct Collected {
-        std::unordered_map<QString, ClientLogon> loginMap; // by lower-case name
-        std::unordered_map<QString, ClientReport> newClientNameDB_UserMap;
+        std::unordered_map<ucgid_t, ClientLogon> loginMap;
         std::unordered_set<ucgid_t> needsInventoryClientClearSet;
         std::unordered_map<ucgid_t, QString> priorNamesToClear;
         std::unordered_map<ucgid_t, QString> firstMachineIds; // of clients that were added by hand
         std::unordered_map<ucgid_t, ClientCheckIn> userStatusMap;
         StatusReports statuses;
-        // Both may count too much after a failed cycle, never too little.
-        std::unordered_map<ucgid_t, qint64> reportBytes;   // by client; all unknown ids under 0
-        std::unordered_map<QString, qint64> newcomerNames; // by machine id; boosters' under none
+        // May count too much after a failed cycle, never too little.
+        std::unordered_map<ucgid_t, qint64> reportBytes; // by client; all unknown ids under 0
 
         void addOlder(Collected&& older);
     };
@@ -156,20 +160,24 @@ private:
         gpb_server::DjangoServerData mdm;
     };
 
-    // Both under `m_cacheLock`.
+    // Under `m_cacheLock`.
     bool takeRoom(ucgid_t client, qint64 bytes);
-    bool takeRoomForName(const QString& machineId);
+
+    void queueNewcomer(const ClientReport& device, const RequestSender& sender);
+    // The machine id that a client got after the last cycle; empty for none. Both under
+    // `m_cacheLock`.
+    QString firstMachineId(ucgid_t client) const;
+    bool takeFirstMachineId(ucgid_t client, const QString& machineId);
 
     bool lockCycle(const ZT::DatabaseConnectionPtr& connection, bool mayWait);
     bool readModelData(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle);
-    void takeCollected(Cycle& cycle);
+    void takeCollected(Cycle& cycle, bool withNewcomers);
     void writeCollected(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle);
-    void writeClients(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle);
+    void writeClients(const ZT::DatabaseConnectionPtr& connection);
     void readClients(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle);
     void processTaskQueue();
 
     Snapshot<CachedClients> m_clients;
-    Snapshot<std::unordered_set<QString>> m_itemNames; // of the model: groups and others as well
     const std::shared_ptr<msg::ClientCertificates> m_certificates;
     Snapshot<ClientUpgrades> m_clientUpgrades;
     Snapshot<gpb_kiosk::KioskCategoryResponse> m_kioskCategories;
@@ -187,12 +195,16 @@ private:
     Collected m_collected;
     Collected m_written; // by a cycle that hasn't been committed yet; changed by its thread only
     std::unordered_map<ucgid_t, VersionInfo> m_clientVersions; // of each client's first logon
+    std::unordered_set<ucgid_t> m_inventoryCalls;              // of clients that have just joined
+    NewcomerQueue m_newcomers;
 
     // Of the cycle's thread
     QElapsedTimer m_lastSync;
     bool m_isModelServed = true; // false: a step has refused the one that was read last
     std::vector<CycleStep*> m_steps;
+    std::vector<Newcomer> m_judged; // by this cycle
     EmmDevices m_emmDevices{*this};
+    ConflictResolution m_conflictResolution{*this};
 
     std::mutex m_taskQueueMutex;
     std::deque<std::function<void()>> m_taskQueue;

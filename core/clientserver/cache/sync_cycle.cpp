@@ -1,5 +1,4 @@
 #include "admindb/clients/client_updates.h"
-#include "admindb/clients/items.h"
 #include "admindb/locks.h"
 #include "admindb/settings/kiosk.h"
 #include "admindb/settings/model_info.h"
@@ -21,6 +20,7 @@ namespace {
 constexpr int kLongestTryMs = 30'000;
 constexpr std::chrono::seconds kLongestLastTry{5};
 constexpr std::chrono::milliseconds kBetweenTries{100};
+constexpr size_t kMostNewcomers = 5000;                        // the others wait for the next cycle
 constexpr char kSyncData[] = "void ServerDBCache::syncData()"; // as the log has always named it
 
 // The database checks foreign keys row by row, by plans that the connection keeps. Those from the
@@ -56,11 +56,11 @@ void clearPriorNames(const ZT::DatabaseConnectionPtr& connection,
 }
 
 void writeLogons(const ZT::DatabaseConnectionPtr& connection,
-                 const std::unordered_map<QString, ClientLogon>& logons)
+                 const std::unordered_map<ucgid_t, ClientLogon>& logons)
 {
     std::vector<const ClientLogon*> all;
     all.reserve(logons.size());
-    for (const auto& [name, logon] : logons)
+    for (const auto& [id, logon] : logons)
         all.push_back(&logon);
     writeAllButRefused<const ClientLogon*>(
         connection, all, [&](auto some) { dbUsersUpdateLogons(connection, some); }, "logon",
@@ -86,7 +86,6 @@ void ServerDBCache::Collected::addOlder(Collected&& older)
 {
     // What is there already is newer, and stays.
     loginMap.merge(older.loginMap);
-    newClientNameDB_UserMap.merge(older.newClientNameDB_UserMap);
     needsInventoryClientClearSet.merge(older.needsInventoryClientClearSet);
     priorNamesToClear.merge(older.priorNamesToClear);
     firstMachineIds.merge(older.firstMachineIds);
@@ -95,8 +94,6 @@ void ServerDBCache::Collected::addOlder(Collected&& older)
         if (newer.address == 0) // not known
             newer.address = checkIn.address;
     }
-    for (const auto& [machineId, count] : older.newcomerNames)
-        newcomerNames[machineId] += count;
     for (const auto& [client, bytes] : older.reportBytes) {
         if (client == 0 || !statuses.fullStatusMap.contains(client))
             reportBytes[client] += bytes;
@@ -143,7 +140,7 @@ Cycle ServerDBCache::syncData(bool mayWait)
     m_clientUpgrades.set(dbClientUpgradeInfo(connection));
     m_upgradeBatches.checkClientUpgradePause(*m_clientUpgrades.get(), clientUpgradeErrorThreshold(),
                                              std::chrono::steady_clock::now());
-    takeCollected(cycle);
+    takeCollected(cycle, mayWait);
     writeCollected(connection, cycle);
     readClients(connection, cycle);
     cycle.onCommit([this, modelNumber] {
@@ -169,9 +166,12 @@ bool ServerDBCache::readModelData(const ZT::DatabaseConnectionPtr& connection, C
                                [&](CycleStep* step) { return step->readModel(connection, cycle); });
 }
 
-void ServerDBCache::takeCollected(Cycle& cycle)
+// The last cycle of the process has no time for newcomers: they come back.
+void ServerDBCache::takeCollected(Cycle& cycle, bool withNewcomers)
 {
+    m_judged = withNewcomers ? m_newcomers.take(kMostNewcomers) : std::vector<Newcomer>();
     cycle.onRollback([this] {
+        m_newcomers.giveBack(std::exchange(m_judged, {}));
         Collected older; // what is left of it is freed after the lock
         const std::lock_guard lock(m_cacheLock);
         std::swap(older, m_written);
@@ -189,26 +189,25 @@ void ServerDBCache::writeCollected(const ZT::DatabaseConnectionPtr& connection, 
                "singleFilesetStatus: %2, userStatus: %3, model: %4, login: %5, new users: %6)",
                m_written.statuses.fullStatusMap.size(),
                m_written.statuses.singleFilesetStatusMap.size(), m_written.userStatusMap.size(),
-               getModelNumber(), m_written.loginMap.size(),
-               m_written.newClientNameDB_UserMap.size());
+               getModelNumber(), m_written.loginMap.size(), m_judged.size());
     for (CycleStep* const step : m_steps)
         step->exchange(connection, cycle);
     withIndexes(connection, [&] {
         writeFilesetStatuses(connection, m_written.statuses, *m_statusModel.get());
     });
-    writeClients(connection, cycle);
+    writeClients(connection);
 }
 
 // All that goes into admin.user. Last, because consoles that lock, archive or add clients wait from
 // here until the end of the cycle.
-void ServerDBCache::writeClients(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle)
+void ServerDBCache::writeClients(const ZT::DatabaseConnectionPtr& connection)
 {
     const Collected& written = m_written;
-    if (!written.newClientNameDB_UserMap.empty())
+    if (!m_judged.empty())
         connection->advisoryTransactionLock(kNewClientsLock);
     std::vector<qint64> rows; // an id beyond the column's range turns negative, and matches nothing
-    for (const auto& [name, logon] : written.loginMap)
-        rows.push_back(qint64(logon.ucgId));
+    for (const auto& [id, logon] : written.loginMap)
+        rows.push_back(qint64(id));
     for (const auto& [id, checkIn] : written.userStatusMap)
         rows.push_back(qint64(id));
     for (const auto& [id, name] : written.priorNamesToClear)
@@ -229,16 +228,18 @@ void ServerDBCache::writeClients(const ZT::DatabaseConnectionPtr& connection, Cy
     }
     writeLogons(connection, written.loginMap);
     writeCheckIns(connection, written.userStatusMap);
-    withIndexes(connection, [&] {
-        handleNewClients(connection, written.newClientNameDB_UserMap, *this, cycle);
-    });
 }
 
-// After the commit: the transaction sees clients of its own making, whose ids may never exist.
+// Published after the commit: the transaction sees clients of its own making, whose ids may never
+// exist. The newcomers are compared with what is read here anyway.
 void ServerDBCache::readClients(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle)
 {
-    cycle.publish(m_itemNames, dbItemNames(connection));
-    cycle.publish(m_clients, dbUsersGetUserCachedInfo(connection));
+    CachedClients clients = dbUsersGetUserCachedInfo(connection);
+    dbReleaseSurplusRows(connection, clients);
+    if (!m_judged.empty())
+        withIndexes(connection,
+                    [&] { handleNewClients(connection, clients, m_judged, *this, cycle); });
+    cycle.publish(m_clients, std::move(clients));
     m_certificates->refresh(connection); // a revocation needs no commit
     cycle.publish(m_kioskDownloadCounts, dbUsersStatusGetKioskDownloadCounts(connection));
 }

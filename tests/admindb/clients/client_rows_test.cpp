@@ -50,25 +50,19 @@ TEST_F(ClientRows, AreCachedByIdAndByEveryNameTheyHad)
     EXPECT_EQ(hardware.at(101).platform, 'x');
 }
 
-TEST_F(ClientRows, FitALogonByMachineBeforeName)
+TEST_F(ClientRows, TheOldestOfSeveralKeepsTheClient)
 {
+    database.run(
+        "INSERT INTO admin.user (id, ucg_id, name, unique_machine_id, new_user_flag) VALUES "
+        "(7, 101, 'Newer', 'M7', 1), (8, 103, 'Newer too', 'M8', 0);"
+        "UPDATE admin.user SET comment = 'is read last' WHERE id = 1");
     const CachedClients clients = dbUsersGetUserCachedInfo(database.connection());
-    const struct {
-        const char* name;
-        const char* machineId;
-        quint32 row;
-    } cases[] = {
-        {"LAB-1", "M2", 2},    // that machine, by its name
-        {"lab-1", "M1", 1},    // that machine, by the name it had before
-        {"lab-1", "other", 2}, // only the name
-        {"lab-2", "other", 1}, // the only one of that name: the caller compares the rest
-        {"unknown", "M1", 0},
-    };
-    for (const auto& c : cases) {
-        const DB_User* client =
-            pickClientRecordForName(clients.byName, {.name = c.name, .machineId = c.machineId});
-        EXPECT_EQ(client ? client->id : 0, c.row) << c.name << " " << c.machineId;
-    }
+    EXPECT_EQ(clients.records.at(101).id, 1u);
+    EXPECT_EQ(clients.records.at(103).id, 3u);
+    dbReleaseSurplusRows(database.connection(), clients);
+    EXPECT_EQ(database.read("SELECT string_agg(id::text, ' ' ORDER BY id) FROM admin.user "
+                            "WHERE ucg_id IS NULL AND new_user_flag = 1"),
+              "4 7 8");
 }
 
 TEST_F(ClientRows, CountDesktopsAndNameThoseWithoutIdentity)
@@ -93,14 +87,21 @@ TEST_F(ClientRows, TakeWhatALogonReports)
                                      "last_connected > 1700000000) FROM admin.user WHERE id = %1")
                                  .arg(id));
     };
-    dbUserUpdateStatusForPrimaryKey(connection, 4, true, 104, QHostAddress("10.0.0.1"), 'L', ~0ull,
-                                    0, "");
-    EXPECT_EQ(row(4), "104 167772161 L 9223372036854775807 0 t t");
-    dbUserUpdateStatusForPrimaryKey(connection, 1, false, 999, QHostAddress("::1"), 'W', 5, 0,
-                                    "M1");
-    EXPECT_EQ(row(1), "101 3232235777 W 5 0 f t") << "an unknown address replaces none";
-    dbUserUpdateStatusForPrimaryKey(connection, 2, true, 999, QHostAddress(), 0, 5, 0, "M9");
+    const ClientLogon logons[] = {
+        {101,
+         1,
+         {.machineId = "M1",
+          .address = QHostAddress("::1"),
+          .freeRootSpace = ~0ull,
+          .platform = 'L'}},
+        {102, 2, {.machineId = "M2", .freeRootSpace = 5}},
+        {999, 3, {.machineId = "M3", .platform = 'L'}},
+    };
+    dbUsersUpdateLogons(connection, std::array{&logons[0], &logons[1], &logons[2]});
+    EXPECT_EQ(row(1), "101 3232235777 L 9223372036854775807 0 f t")
+        << "an unknown address replaces none";
     EXPECT_EQ(row(2), "102 0 W 0 0 f f") << "a report without a platform counts for nothing";
+    EXPECT_EQ(row(3), "103 0  0 0 t f") << "another client's by now";
 
     dbUsersTableUpdateClientModelNumber(connection,
                                         std::array{ClientCheckIn{102, 0xffffffff, 0x0a000002}});

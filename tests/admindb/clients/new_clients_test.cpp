@@ -4,7 +4,9 @@
 #include "admindb/clients/console_items.h"
 #include "admindb/clients/items.h"
 #include "admindb/clients/mobile_devices.h"
+#include "admindb/clients/newcomer_rows.h"
 #include "admindb/result_codes.h"
+#include "runtime/db/query.h"
 #include "runtime/db/transaction.h"
 #include "runtime/text.h"
 #include "support/database.h"
@@ -28,6 +30,11 @@ protected:
     }
 
     std::string read(const QString& sql) { return database.read(sql).toStdString(); }
+    void writeNewcomers(const std::vector<ClientLogon*>& machines)
+    {
+        dbFindNewcomerRows(connection, machines);
+        dbWriteNewcomers(connection, machines);
+    }
     PendingClients::Client onlyPending()
     {
         const PendingClients pending = context.takePending();
@@ -75,30 +82,94 @@ TEST_F(NewClients, AreRefusedWithoutATrace)
 
 TEST_F(NewClients, ADesktopThatWaitsKeepsWhatItHasReported)
 {
-    ClientReport device{
-        .name = "pc-7", .machineId = "machine-7", .serialOrMac = "REAL7", .platform = 'L'};
-    const quint32 row = dbAddNewUserOnce(connection, device, false, 1);
-    EXPECT_EQ(dbAddNewUserOnce(connection, device, true, 1), row);
-    EXPECT_EQ(dbUserFindByNameAndMachineId(connection, "pc-7", "machine-7", {}), 0u) << "still new";
+    ClientLogon machine{
+        .report = {
+            .name = "pc-7", .machineId = "machine-7", .serialOrMac = "REAL7", .platform = 'L'}};
+    writeNewcomers({&machine});
+    const quint32 row = machine.row;
 
     const ucgid_t id = createClient(context, {.parent = 10, .name = "PC-7", .platform = 'L'}).id;
     EXPECT_EQ(read("SELECT string_agg(concat_ws(' ', u.id, u.ucg_id, i.serial_or_mac, "
-                   "p.permissions), ';') FROM admin.user u "
+                   "p.permissions, needs_inventory_client), ';') FROM admin.user u "
                    "JOIN admin.user_clone_group i ON i.id = u.ucg_id "
                    "JOIN admin.admin_ucg_permissions p ON p.ucg_id = i.id"),
-              fillText("%1 %2 REAL7 1", row, id).toStdString());
+              fillText("%1 %2 REAL7 1 1", row, id).toStdString());
     const PendingClients::Client pending = onlyPending();
     EXPECT_EQ(pending.className, "DesktopClient");
     EXPECT_TRUE(pending.acceptsCertificate);
     EXPECT_EQ(pending.record.deviceId(), "machine-7");
     EXPECT_EQ(pending.record.enrollmentState(), Enrollment::EnrolledAfterModelUpdate);
+}
 
-    database.run("UPDATE admin.user SET new_user_flag = 0");
-    EXPECT_EQ(dbUserFindByNameAndMachineId(connection, "PC-7", "machine-7", {}), row);
-    EXPECT_EQ(dbUserFindByNameAndMachineId(connection, "PC-7", "machine-7", "OTHER"), 0u);
-    EXPECT_EQ(dbUserFindByNameAndMachineId(connection, "PC-7", {}, "REAL7"), 0u);
-    device.name = "PC-7";
-    EXPECT_EQ(dbNewAutoUser(context, 10, device, ItemType::Client, ZTIClient::State::Tracked), id);
+TEST_F(NewClients, ANameFindsNoRowThatHasAnItem)
+{
+    database.run(
+        "INSERT INTO admin.user_clone_group (id, type, name) VALUES (100, 13, 'PC-7-old');"
+        "INSERT INTO admin.user (id, name, unique_machine_id, serial_or_mac, ucg_id, "
+        "platform, status, new_user_flag) VALUES (7, 'PC-7', 'M7', 'S7', 100, 'W', 0, 0), "
+        "(8, 'PC-8', 'M8', 'S8', 999, 'W', 1, 0), (9, 'PC-9', 'M9', 'S9', NULL, 'W', 0, 1)");
+    const struct {
+        const char *what, *name, *serial;
+        const char* row; // id, machine id, lock
+    } cases[] = {
+        {"the old one was renamed", "PC-7", "", "own"},
+        {"the old one is gone", "pc-8", "", "own"},
+        {"the same machine again", "PC-8", "s8", "8 M8 0"},
+        {"another machine waits", "PC-9", "S7", "own"},
+        {"the machine waits", "PC-9", "S9", "9 M9 0"},
+    };
+    for (const auto& c : cases) {
+        const ZT::DatabaseTransaction rolledBack({}, connection);
+        const auto inside = [&](const QString& sql) {
+            return ZT::DatabaseQuery(connection).execScalarString(sql).toStdString();
+        };
+        const ucgid_t id =
+            createClient(context, {.name = c.name, .serial = c.serial, .platform = 'W'}).id;
+        EXPECT_EQ(inside(fillText("SELECT CASE WHEN unique_machine_id IS NULL THEN 'own' "
+                                  "ELSE concat_ws(' ', id, unique_machine_id, status) END "
+                                  "FROM admin.user WHERE ucg_id = %1",
+                                  id)),
+                  c.row)
+            << c.what;
+        EXPECT_EQ(inside("SELECT count(*) FROM admin.user WHERE ucg_id = 100"), "1") << c.what;
+    }
+}
+
+TEST_F(NewClients, AMachineWithEverNewNamesHasAHundredRows)
+{
+    const auto logOn = [&](int name) {
+        ClientLogon machine{.report = {.name = fillText("name %1", name),
+                                       .machineId = "M1",
+                                       .time = quint64(name)}};
+        writeNewcomers({&machine});
+        return machine.row;
+    };
+    for (int name = 1; name <= 110; ++name)
+        logOn(name);
+    EXPECT_EQ(read("SELECT count(*) || ' ' || min(last_connected) FROM admin.user"), "100 11");
+    EXPECT_EQ(logOn(50), logOn(50));
+}
+
+TEST_F(NewClients, ComputersAreEnrolledTogether)
+{
+    ClientLogon machines[] = {{.report = {.name = "a", .machineId = "M1", .serialOrMac = "S1"}},
+                              {.report = {.name = "b", .machineId = "M2", .platform = 'W'}},
+                              {.report = {.name = "taken away", .machineId = "M3"}}};
+    const std::vector<ClientLogon*> all{&machines[0], &machines[1], &machines[2]};
+    writeNewcomers(all);
+    database.run("DELETE FROM admin.user WHERE name = 'taken away'");
+    enrolComputers(context, 10, ZTIClient::State::Tracked, all);
+    EXPECT_EQ(machines[2].ucgId, 0u);
+    EXPECT_EQ(read("SELECT string_agg(concat_ws(' ', i.name, i.serial_or_mac, i.parent_id, "
+                   "u.unique_machine_id, u.new_user_flag, u.needs_inventory_client, "
+                   "p.permissions), ', ' ORDER BY i.name) FROM admin.user u "
+                   "JOIN admin.user_clone_group i ON i.id = u.ucg_id "
+                   "JOIN admin.admin_ucg_permissions p ON p.ucg_id = i.id"),
+              "a S1 10 M1 0 1 1, b  10 M2 0 1 1");
+    const PendingClients pending = context.takePending();
+    ASSERT_EQ(pending.clients.size(), 2u);
+    EXPECT_EQ(pending.clients[0].record.zephtorId(), qint64(machines[0].ucgId));
+    EXPECT_EQ(pending.clients[0].record.enrollmentState(), Enrollment::Enrolled);
 }
 
 TEST_F(NewClients, ADesktopThatNobodyHasSeenIsPreEnrolled)

@@ -207,7 +207,11 @@ TEST(Clients, AreArchivedLockedAndWipedAsFarAsTheLevelAllows)
     EXPECT_EQ(fleet.packet.ucg_data().at(0).ShortDebugString(), "id: 11 flags: 33 state: 1");
     EXPECT_THAT(fleet.record, HasSubstr("name: 'a', state: Archived"));
     EXPECT_EQ(fleet.change(ZTS_UCG_BATCH_CHANGE_STATE, {3}, client), kDone);
-    EXPECT_EQ(stored(), "1 3 0 1");
+    EXPECT_EQ(stored(), "1 3 0 0") << "restored";
+    EXPECT_EQ(fleet.packet.ucg_status_data().at(0).ShortDebugString(), "ucgid: 11 locked: 0");
+    EXPECT_EQ(fleet.change(ZTS_SERVER_LOCK_UNLOCK_CLIENT, {}, lock(11, 1)), kDone);
+    EXPECT_EQ(fleet.change(ZTS_UCG_BATCH_CHANGE_STATE, {3}, client), kDone);
+    EXPECT_EQ(stored(), "1 3 0 1") << "was locked without being archived";
     EXPECT_EQ(fleet.change(ZTS_SERVER_LOCK_UNLOCK_CLIENT, {}, lock(11, 0)), kDone);
     EXPECT_THAT(fleet.record, HasSubstr("name: 'a', locked: 0"));
     EXPECT_EQ(fleet.change(ZTS_UCG_BATCH_CHANGE_MANAGEMENT_MODE, {1}, client), kDone);

@@ -1,0 +1,72 @@
+#include "clientserver/cache/conflict_resolution.h"
+
+#include "filesets/formats/variant_maps.h"
+#include "rest/clients.h"
+#include "runtime/log.h"
+#include "runtime/values.h"
+
+namespace {
+
+constexpr int kMostUnderWay = 2;
+
+void logResolution(const NetworkReply& reply)
+{
+    if (reply.failed()) {
+        logMessage(kLogFatal,
+                   fillText(QObject::tr("Failed to apply conflict resolution: error %1 %2"),
+                            reply.status, reply.toString()));
+        return;
+    }
+    const QVariantList outcomes = elementsOf(reply.json());
+    const auto isError = [](const QVariant& outcome) { return outcome.toMap().contains("error"); };
+    if (outcomes.isEmpty())
+        logMessage(kLogDebug, "No conflict resolved: deferred to the next check in, or no existing "
+                              "client matched.");
+    else if (std::ranges::all_of(outcomes, isError))
+        logMessage(kLogFatal, "Conflict resolution error.");
+    else
+        logMessage(kLogDebug, "Conflict resolved successfully.");
+}
+
+} // namespace
+
+void ConflictResolution::resolve(const std::vector<Conflict>& conflicts)
+{
+    for (const Conflict& conflict : conflicts) {
+        if (m_newRows.insert(conflict.newRow).second)
+            m_waiting.push_back(conflict);
+    }
+    sendNext();
+}
+
+void ConflictResolution::sendNext()
+{
+    while (m_underWay < kMostUnderWay && !m_waiting.empty()) {
+        const Conflict conflict = m_waiting.front();
+        m_waiting.pop_front();
+        ++m_underWay;
+        logMessage(kLogDebug, "Trying to resolve conflict automatically.");
+        const bool needsGroup = conflict.type == gpb_server::kConflictResolutionRemoveOld;
+        const QVariantMap rows{{"new_user_id", conflict.newRow}, {"old_user_id", conflict.oldRow}};
+        AuthRestClient::instance().postJsonWithCallback(
+            QStringLiteral("client/solve_enrollment_request_conflict"), &m_context,
+            [this, conflict](const NetworkReply& reply) { handleReply(reply, conflict.newRow); },
+            QVariantMap{{"users", QVariantList{rows}},
+                        {"parent_id", nullableIdVariant(needsGroup ? conflict.group : 0)},
+                        {"resolution_type", int(conflict.type)},
+                        {"is_auto_resolution", true}});
+    }
+}
+
+void ConflictResolution::handleReply(const NetworkReply& reply, quint32 newRow)
+{
+    logResolution(reply);
+    --m_underWay;
+    m_newRows.erase(newRow);
+    if (reply.failed()) { // the others would fare no better; they come back with a later logon
+        for (const Conflict& conflict : m_waiting)
+            m_newRows.erase(conflict.newRow);
+        m_waiting.clear();
+    }
+    sendNext();
+}
