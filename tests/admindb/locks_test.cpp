@@ -30,10 +30,8 @@ TEST(Locks, WhoeverChangesSeveralClientsTakesThemInOneOrder)
     } cases[] = {
         {"locking", "admin.user WHERE ucg_id",
          [&](const Connection& c) { dbUsersSetClientLock(c, ids, true); }},
-        {"some inventory flags", "admin.user WHERE ucg_id",
-         [&](const Connection& c) {
-             dbUsersResetInventoryFlag(c, {13, 11, 12});
-         }},
+        {"inventory records", "admin.user WHERE ucg_id",
+         [&](const Connection& c) { dbUsersClearInventoryFlag(c, ids); }},
         {"all inventory flags", "admin.user WHERE ucg_id",
          [&](const Connection& c) { dbUsersResetInventoryFlag(c); }},
         {"serials", "admin.user WHERE ucg_id",

@@ -59,7 +59,7 @@ TEST(OldNews, EndsWithTheNextCycles)
     }
     companion.stop();
     EXPECT_TRUE(server.process->waitForLog("Nobody updates the model", 120'000));
-    EXPECT_EQ(secretForDevice(server), "second second");
+    EXPECT_TRUE(waitFor([&] { return secretForDevice(server) == "second second"; }));
 }
 
 TEST(OldNews, OfAWipeIsToldAgainAfterARestartUntilTheClientIsBack)

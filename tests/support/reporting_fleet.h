@@ -7,6 +7,8 @@
 #include "runtime/text.h"
 #include "support/whole_system.h"
 
+#include <QSslCertificate>
+
 #include <gtest/gtest.h>
 
 #include "transport/trust/serial_number.h"

@@ -253,6 +253,7 @@ TEST(HandlerToolkit, TakesOnlyTheSettingsOnEnrolment)
         from<Preferences>("serverName: 't' bandwidthLimit: 2 auto_add_new_desktop_clients: 0");
     EXPECT_EQ(takeAutoAddSettings(stored, sent).ShortDebugString(),
               "serverName: \"s\" bandwidthLimit: 1 auto_add_new_desktop_clients: 0 "
+              "default_license_assignment: kAssignLicenseToDeviceIfPossible "
               "auto_conflict_resolution_type: kConflictResolutionNotSet");
 }
 

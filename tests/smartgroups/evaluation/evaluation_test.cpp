@@ -768,11 +768,11 @@ TEST_F(Evaluation, UserNamesComeFromTheInventoryServiceAndFromNotices)
 
     // An answer that is no JSON leaves the names, and is asked for again later.
     companion.change(request, {{"text", "<html>"}});
+    const auto answered = companion.requests(request).size();
     emit InventoryClient::instance().statusChanged(true);
-    ASSERT_TRUE(waitFor([&] { return names.findChild<QTimer*>()->isActive(); }));
+    ASSERT_TRUE(waitFor([&] { return companion.requests(request).size() > answered; }));
     EXPECT_EQ(names.lookup("m1"), "Ann");
     companion.change(request, {{"json", QJsonObject{{"m3", "Cy"}}}});
-    names.findChild<QTimer*>()->start(0);
     ASSERT_TRUE(waitFor([&] { return names.lookup("m3") == "Cy"; }));
     EXPECT_EQ(names.lookup("m1"), "");
     EXPECT_TRUE(names.takeChanged());
