@@ -1,4 +1,6 @@
-// Both roads on which devices and boosters bring their requests, and the handlers that answer them.
+// Both roads on which devices and boosters bring their requests. Which handler answers a code
+// stands in the table at the top of dispatch.cpp; which road it may take, and whether it is a
+// download, in the one of transport/request.cpp. Downloads go to file_server/.
 #pragma once
 
 #include "clientserver/request_channel.h"
