@@ -4,11 +4,13 @@
 #include "ztxfilesets/sync_manager.h"
 
 #include "messaging/feature_flags.h"
+#include "rest/last_requests.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/log.h"
 #include "runtime/paths.h"
 #include "runtime/process/crash_handler.h"
 #include "runtime/process/dot_env.h"
+#include "runtime/process/process_end.h"
 #include "runtime/process/process_guard.h"
 #include "runtime/quit_flag.h"
 #include "startup/process_startup.h"
@@ -28,6 +30,7 @@ int signalPipe[2] = {-1, -1};
 void onTerminationSignal(int number)
 {
     const int savedErrno = errno;
+    requestTermination();
     requestQuit();
     const char byte = char(number);
     [[maybe_unused]] const auto written = write(signalPipe[1], &byte, 1);
@@ -36,6 +39,7 @@ void onTerminationSignal(int number)
 
 void installTerminationHandlers(QCoreApplication& application)
 {
+    limitEndOfProcess([] {});
     if (pipe2(signalPipe, O_CLOEXEC | O_NONBLOCK) != 0)
         throw std::system_error(errno, std::generic_category(), "Cannot make a pipe");
     auto* const notifier = new QSocketNotifier(signalPipe[0], QSocketNotifier::Read, &application);
@@ -70,11 +74,14 @@ int run(QCoreApplication& application)
     logMessage(kLogInfo, "Initializing remote storage...");
     ZT::setDatabaseMgrClassName(QStringLiteral("filesets"));
     applyNetworkProxySettings(); // for the revocation lists; the bucket is reached directly
+    const UnfinishedWork work(QStringLiteral("the sync, or an answer to a device"));
     SyncManager syncManager;
     msg::nats::MessagingController bus(nullptr);
     const ApplicationController controller(bus, syncManager, &application);
     logMessage(kLogInfo, "Successfully initializing remote storage...");
-    return QCoreApplication::exec();
+    const int exitCode = QCoreApplication::exec();
+    limitLastRequests(std::chrono::seconds(5));
+    return exitCode;
 }
 
 } // namespace
@@ -87,6 +94,6 @@ int main(int argc, char** argv)
         return run(application);
     } catch (const std::exception& error) {
         logMessage(kLogFatal, QString::fromUtf8(error.what()));
-        return -1;
+        return isTerminationRequested() ? 0 : -1; // a start that was asked to end hasn't failed
     }
 }

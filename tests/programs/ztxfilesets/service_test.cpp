@@ -178,6 +178,20 @@ TEST(FilesetService, FindsTheRevocationListWhereAdministratorsHaveMovedIt)
     EXPECT_EQ(site.ask("own", {"--signed", "revisions", "12:3"}), "");
 }
 
+TEST(FilesetService, EndsWhileTheAuthServiceIsSilent)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    exportSettings({"http://127.0.0.1:1", "key", "secret", "bucket"});
+    Installation site;
+    site.system.companion->change("GET crl/*", {{"delay", 100}});
+    FilesetService service;
+    ASSERT_TRUE(
+        waitFor([&] { return !site.system.companion->requests("GET crl/*").isEmpty(); }, 60'000));
+    service.signal(SIGTERM);
+    EXPECT_EQ(service.waitForEnd(), 0);
+}
+
 TEST(FilesetService, CompletesASyncThatWasCutOff)
 {
     if (!inOwnFolders(Network::Own))
