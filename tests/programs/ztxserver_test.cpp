@@ -161,3 +161,17 @@ TEST(ZtxServerOptions, AnswersItsInformationalOptions)
         EXPECT_TRUE(program.output().contains(c.output)) << c.output;
     }
 }
+
+TEST(ZtxServerStart, HasNotFailedWhenItWasAskedToEnd)
+{
+    qputenv("PGHOST", "/nowhere");
+    for (const auto& [mode, log] : {std::pair{"-a", "ztxadmin.log"}, {"-s", "ztxserver.log"}}) {
+        SCOPED_TRACE(mode);
+        const Sandbox sandbox;
+        SandboxedProgram server(sandbox, "ztxserver", {mode}, log);
+        ASSERT_TRUE(server.waitForLog("cannot open database connection"));
+        server.signal(SIGTERM);
+        ASSERT_TRUE(server.waitForEnd());
+        EXPECT_EQ(server.exitCode(), 0);
+    }
+}
