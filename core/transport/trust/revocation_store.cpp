@@ -11,6 +11,7 @@
 
 #include <openssl/pem.h>
 
+#include <algorithm>
 #include <mutex>
 #include <optional>
 #include <vector>
@@ -143,13 +144,17 @@ QUrl crlAddress(const QSslCertificate& ca)
     return {};
 }
 
-// Another refresh may have finished in the meantime with a newer list of the same CA.
-void keepNewerLists(std::vector<CrlRecord>& lists, const Revocations& current)
+// Another refresh may have finished in the meantime with a newer list of the same CA. When some
+// couldn't be had, whatever is known stays: also a CA's that has just been renewed.
+void keepKnownLists(std::vector<CrlRecord>& lists, const Revocations& current, bool isWhole)
 {
-    for (CrlRecord& list : lists) {
-        for (const CrlRecord& known : current.records) {
-            if (known.ca == list.ca && list.isOlderThan(known))
-                list = known;
+    for (const CrlRecord& known : current.records) {
+        const auto same = std::ranges::find(lists, known.ca, &CrlRecord::ca);
+        if (same == lists.end()) {
+            if (!isWhole)
+                lists.push_back(known);
+        } else if (same->isOlderThan(known)) {
+            *same = known;
         }
     }
 }
@@ -228,29 +233,30 @@ bool updateRevokedSerialNumbersAndCheckCA(bool* crlSignatureFailed)
     }
 
     std::vector<CrlRecord> lists;
+    bool isWhole = true;
     for (const QSslCertificate& ca : authorities) {
         const QUrl address = crlAddress(ca);
         const CrlAnswer answer =
             download ? download(address) : CrlAnswer{{}, QStringLiteral("no way to download it")};
         if (!answer.error.isEmpty()) {
             logMessage(kLogWarn, "Failed to get CRL: %1", answer.error);
-            return false;
-        }
-        std::optional<CrlRecord> record = findCrl(answer.body, ca);
-        if (!record) {
+            isWhole = false;
+        } else if (std::optional<CrlRecord> record = findCrl(answer.body, ca)) {
+            lists.push_back(std::move(*record));
+        } else {
             logMessage(kLogFatal, "[%1]: the signature of the CRL could not be checked.", kName);
             if (crlSignatureFailed)
                 *crlSignatureFailed = true;
-            return false;
+            isWhole = false;
         }
-        lists.push_back(std::move(*record));
     }
 
     // The tables are built outside the lock; when another refresh was faster, once more.
     std::shared_ptr<const Revocations> current = currentRevocations();
     for (;;) {
-        keepNewerLists(lists, *current);
-        auto next = std::make_shared<const Revocations>(lists);
+        std::vector<CrlRecord> merged = lists;
+        keepKnownLists(merged, *current, isWhole);
+        auto next = std::make_shared<const Revocations>(std::move(merged));
         lock.lock();
         if (store().caForClients != authorities)
             return false; // whoever changed the CAs refreshes as well
@@ -262,8 +268,9 @@ bool updateRevokedSerialNumbersAndCheckCA(bool* crlSignatureFailed)
         current = store().revocations;
         lock.unlock();
     }
-    logMessage(kLogInfo, "CRL(s) updated");
-    return true;
+    if (isWhole)
+        logMessage(kLogInfo, "CRL(s) updated");
+    return isWhole;
 }
 
 bool replaceCaForClients(const QList<QSslCertificate>& list)
@@ -285,6 +292,11 @@ int crlRefreshInterval()
 {
     QDateTime earliest;
     const auto revocations = currentRevocations();
+    for (const QSslCertificate& ca : caForClients()) {
+        if (std::ranges::find(revocations->records, ca, &CrlRecord::ca) ==
+            revocations->records.end())
+            return crlRefreshInterval({}, QDateTime::currentDateTimeUtc());
+    }
     for (const CrlRecord& record : revocations->records) {
         if (record.nextUpdate.isValid() && (!earliest.isValid() || record.nextUpdate < earliest))
             earliest = record.nextUpdate;

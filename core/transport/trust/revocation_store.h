@@ -18,9 +18,9 @@ bool isCertificateRevoked(const QSslCertificate& certificate);
 bool isSerialRevoked(qint64 serial);
 qsizetype revokedSerialCount();
 
-// The lists whose next update hasn't passed, in the order of the CAs.
+// The lists whose next update hasn't passed.
 QByteArray validCrlsPem();
-// False until the first complete refresh: up to then nothing counts as revoked.
+// False until the first list has come: up to then nothing counts as revoked.
 bool hasRevocationLists();
 // The names of the CAs whose list is past its next update. It goes on counting, and lacks what was
 // revoked since.
@@ -35,10 +35,10 @@ struct CrlAnswer {
 };
 void setCrlDownload(std::function<CrlAnswer(const QUrl&)> download);
 
-// Downloads the list of every CA, one after the other, and replaces the revocations only when all
-// of them came and are signed by their CA. An older list never replaces a newer one. Returns
-// whether it succeeded; `crlSignatureFailed` tells whether a signature was the reason (the CA may
-// be outdated).
+// Downloads the list of every CA, one after the other, and takes those that are signed by their CA.
+// One that couldn't be had leaves the last one in force, and so does an older one. Returns whether
+// all of them came; `crlSignatureFailed` tells whether a signature was the reason (the CA may be
+// outdated).
 bool updateRevokedSerialNumbersAndCheckCA(bool* crlSignatureFailed = nullptr);
 
 // Takes the list when it differs from the current one; returns whether it did.
@@ -49,7 +49,7 @@ void updateCaForClientsIfChanged(const QList<QSslCertificate>& list,
                                  bool* crlSignatureFailed = nullptr);
 
 // Milliseconds until the next refresh is due: one hour before the earliest next update of a list,
-// or 15 minutes where that is near, past or unknown; always somewhat later, so that the devices of
-// a fleet don't ask all at once.
+// or 15 minutes where that is near, past or unknown, or a list is missing; always somewhat later,
+// so that the devices of a fleet don't ask all at once.
 int crlRefreshInterval();
 int crlRefreshInterval(const QDateTime& earliestNextUpdate, const QDateTime& now);

@@ -76,28 +76,36 @@ TEST_F(RevocationStore, FindsRevokedCertificatesOfEveryCa)
     EXPECT_EQ(revokedSerialCount(), 2);
 }
 
-TEST_F(RevocationStore, StaysWholeWhenOneListFails)
+TEST_F(RevocationStore, TakesTheNewListsWhileOneFails)
 {
     const QSslCertificate device = issue("device", "first", "3000");
+    const QSslCertificate other = issue("other", "second", "3001");
+    revoke("other", "second");
     ASSERT_TRUE(updateRevokedSerialNumbersAndCheckCA());
-    const QByteArray before = validCrlsPem();
-    revoke("device", "first");
 
     bool signatureFailed = true;
     lists.erase("second");
     EXPECT_FALSE(updateRevokedSerialNumbersAndCheckCA(&signatureFailed));
     EXPECT_FALSE(signatureFailed);
+    EXPECT_FALSE(isCertificateRevoked(device));
+    revoke("device", "first");
     for (const QByteArray& broken : {QByteArray("no list"), lists["first"]}) {
         publish("second", broken);
         EXPECT_FALSE(updateRevokedSerialNumbersAndCheckCA(&signatureFailed));
         EXPECT_TRUE(signatureFailed);
+        EXPECT_TRUE(isCertificateRevoked(device));
+        EXPECT_TRUE(isCertificateRevoked(other));
     }
-    EXPECT_FALSE(isCertificateRevoked(device));
-    EXPECT_EQ(validCrlsPem(), before);
 
-    publish("second", ca.read("second.crl"));
+    // The renewed certificate of a CA has no list yet.
+    ca.run({"ca", "third"});
+    replaceCaForClients({ca.certificate("first"), ca.certificate("third")});
+    EXPECT_FALSE(updateRevokedSerialNumbersAndCheckCA());
+    EXPECT_TRUE(isCertificateRevoked(other));
+    EXPECT_LE(crlRefreshInterval(), 990'000);
+    replaceCaForClients({ca.certificate("first")});
     EXPECT_TRUE(updateRevokedSerialNumbersAndCheckCA());
-    EXPECT_TRUE(isCertificateRevoked(device));
+    EXPECT_FALSE(isCertificateRevoked(other));
 }
 
 TEST_F(RevocationStore, KeepsTheNewerList)
