@@ -77,11 +77,16 @@ std::unique_ptr<QFile> readFilesetContainerHeader(FilesetContainerDescriptor& de
     return file;
 }
 
+void seekFilesetContainerProperties(const FilesetContainerDescriptor& descriptor, QFile& file)
+{
+    if (descriptor.header.propertiesLength > file.size() - kHeaderSize || !file.seek(kHeaderSize))
+        throwDamaged(descriptor);
+}
+
 QByteArray readFilesetContainerProperties(const FilesetContainerDescriptor& descriptor, QFile& file)
 {
+    seekFilesetContainerProperties(descriptor, file);
     const qint64 length = descriptor.header.propertiesLength;
-    if (length > file.size() - kHeaderSize || !file.seek(kHeaderSize))
-        throwDamaged(descriptor);
     QByteArray properties(length, Qt::Uninitialized);
     if (!readExactly(file, properties.data(), length))
         throwDamaged(descriptor);

@@ -56,6 +56,8 @@ FilesetContainerFiles readFilesetContainerFiles(FilesetContainerDescriptor& desc
 // another one in its place at any time.
 QByteArray readFilesetContainerProperties(const FilesetContainerDescriptor& descriptor,
                                           QFile& file);
+// For who reads the properties piece by piece: `file` stands before them, and has all.
+void seekFilesetContainerProperties(const FilesetContainerDescriptor& descriptor, QFile& file);
 std::vector<FilesetContainerFileEntry>
 readFilesetContainerFileRecords(const FilesetContainerDescriptor& descriptor, QFile& file);
 
