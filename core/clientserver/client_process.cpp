@@ -118,6 +118,10 @@ public:
         serverHandleRequest(static_cast<ZT::SslSocket*>(socket));
         return 0;
     }
+    bool mayHoldMany(const QSslCertificate& certificate) const override
+    {
+        return senderOf(certificate).speaksForOthers;
+    }
 };
 
 // Not by way of the main thread, which waits for the database at times. One subscription takes both
@@ -187,6 +191,7 @@ std::optional<int> startClientServer(ZTServerApplication& application,
     ServerDBCache::instance().addStep(ManifestCache::instance());
     auto* const smartGroups = new SmartGroupService(application);
 
+    loadReinstalls();
     msg::nats::subscribe(controller, {{}, {}, nats_subjects::kFilesetsReinstall}, &application,
                          [](const msg::Message& message) { reinstallFilesets(message); });
     msg::nats::subscribe(controller, {{}, {}, nats_subjects::kEmmNewUpstreamDevices}, &application,
@@ -223,6 +228,7 @@ std::optional<int> startClientServer(ZTServerApplication& application,
     (new PeriodicChecks(&application, *smartGroups))->closeRoadsWith([busRoad] {
         delete busRoad;
         ZT::SslServer::instance().shutdown();
+        saveReinstalls();
     });
     NatsRotateLog::instance().setDirectory(installRootPath() + QLatin1String("/log"));
     NatsRotateLog::instance().start();

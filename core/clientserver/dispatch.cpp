@@ -14,6 +14,7 @@
 #include "runtime/log_throttle.h"
 #include "runtime/metrics.h"
 #include "runtime/names/nats_subjects.h"
+#include "runtime/peer_shares.h"
 #include "runtime/process/crash_handler.h"
 #include "runtime/quit_flag.h"
 #include "runtime/text/text_forms.h"
@@ -55,6 +56,11 @@ constexpr int kBusThreads = 10;
 constexpr qint64 kMaxBusRequests = 8192;
 constexpr qint64 kMaxBusBytes = 64 << 20;
 constexpr qint64 kSmallBusRequest = 4 << 10;
+
+// Requests over TLS that are too large to be handled on an IO thread, where all others would wait
+constexpr quint32 kSmallPayload = 8 << 10;
+constexpr int kLargeRequestsOfDevice = 2; // that wait or are being served
+constexpr int kLargeRequestsOfBooster = 64;
 
 constexpr int kDownloadsPerLogLine = 500;
 constexpr qint64 kRateLogSeconds = 10;
@@ -178,15 +184,61 @@ private:
 void startDownload(const BoosterRequest& request, ZT::SslSocket* socket,
                    const RequestSender& sender)
 {
-    const quint64 device = sender.speaksForOthers ? 0 : qHash(sender.serialNumber);
-    if (dispatchRequestToWorkerPool(request, socket, false, device) != DispatchResult::Dispatched) {
-        // Any answer would pass for an empty file.
-        ZT::SslSocket::closeAndDeleteSocket(socket);
-        return;
-    }
+    const Downloader downloader{qHash(sender.serialNumber) | 1, sender.speaksForOthers};
+    downloadWhenWorkerIsFree(request, socket, downloader);
     const quint32 count = ++queuedDownloads;
     if (count % kDownloadsPerLogLine == 0)
         logMessage(kLogInfo, "download requests added to worklist: %1", count);
+}
+
+// On a thread of its own; the connection waits for the answer.
+void serveLargeRequest(const BoosterRequest& request, ZT::SslSocket* socket, TlsChannel& channel)
+{
+    static auto* const shares = new PeerShares<QByteArray>;
+    static auto* const pool = [] {
+        auto* const created = new QThreadPool;
+        created->setObjectName(QStringLiteral("large requests"));
+        created->setMaxThreadCount(std::max(QThread::idealThreadCount() / 2, 2));
+        return created;
+    }();
+    struct Job {
+        BoosterRequest request;
+        DetachedChannel channel;
+        PeerShares<QByteArray>::Share share;
+        ZT::SslSocket::Resume resume;
+    };
+    const RequestSender sender = channel.sender();
+    auto share =
+        shares->take(sender.serialNumber, 1,
+                     sender.speaksForOthers ? kLargeRequestsOfBooster : kLargeRequestsOfDevice);
+    if (!share) {
+        static LogThrottle throttle;
+        throttle.log(kLogWarn, "Too many large requests from %1, refusing one of type %2",
+                     channel.peerAddress().toString(), fourCharCodeToString(request.type));
+        return ZT::SslSocket::closeAndDeleteSocket(socket);
+    }
+    const std::shared_ptr<Job> job(new Job{request,
+                                           {channel.read(request.payloadSize()), channel},
+                                           std::move(share),
+                                           socket->suspend()});
+    pool->start([job] {
+        reportStackOverflowsOfThisThread();
+        const Outcome outcome = guarded("serverHandleRequest", job->request.type, [&] {
+            return ZTServerHandleRequest(job->request, job->channel);
+        });
+        if (isAllowedOverNats(job->request.type))
+            countRequest("tcp", job->request.type, outcome);
+        job->share = {};
+        job->resume([job, outcome](ZT::SslSocket& socket) {
+            if (outcome != Outcome::Success || socket.state() != QAbstractSocket::ConnectedState)
+                return false;
+            const QByteArray& reply = job->channel.reply();
+            socket.writeRawData(reply.constData(), reply.size());
+            for (auto& action : job->channel.takeActions())
+                socket.whenTaken(std::move(action));
+            return socket.staleCheck();
+        });
+    });
 }
 
 } // namespace
@@ -233,6 +285,8 @@ void serverHandleRequest(ZT::SslSocket* socket)
     }
     if (request.isWorkerPoolDownload()) {
         startDownload(request, socket, channel.sender());
+    } else if (request.payloadSize() > kSmallPayload) {
+        serveLargeRequest(request, socket, channel);
     } else {
         const Outcome outcome = guarded(__func__, request.type,
                                         [&] { return ZTServerHandleRequest(request, channel); });

@@ -13,19 +13,22 @@
 
 #include <QDir>
 #include <QJsonArray>
+#include <QRegularExpression>
+#include <QThreadPool>
 
-#include <unistd.h>
+#include <mutex>
+#include <unordered_map>
+#include <unordered_set>
 
 namespace {
 
 // A longer value can't be read back, and hides all that follow it.
 constexpr qsizetype kLongestChain = 999;
-// Devices ask for reinstalls too, and every request reads the whole file.
+// Of one client. Devices ask for reinstalls too, and every answer has all of them.
 constexpr size_t kMostChains = 1000;
+constexpr size_t kMostFilesets = 4000;
 constexpr char kTriggering[] = "ZTServerReinstallFilesets";
 
-// Of those who change a file. Readers need none: a file is replaced in one step.
-std::mutex writersMutex;
 LogThrottle refusals;
 
 QString pathOf(ucgid_t client)
@@ -46,20 +49,103 @@ QByteArray joined(const std::vector<quint32>& ids, const char* separator)
     return texts.join(separator);
 }
 
-void store(const QString& path, const std::vector<ReinstallChain>& chains)
+std::vector<ReinstallChain> readChains(const QString& path)
 {
+    std::vector<ReinstallChain> chains;
     QByteArray document;
-    MiniXML::writeHeader(document);
-    int chainCount = 0, idCount = 0;
-    for (const ReinstallChain& chain : chains) {
-        MiniXML::writeAscii(document, numberedKey("chainFsId", ++chainCount), joined(chain, " "));
-        for (const quint32 id : chain)
-            MiniXML::writeUInt32(document, numberedKey("fsID", ++idCount), id);
+    if (readWholeFile(document, path) != 0)
+        return chains;
+    int number = 0;
+    for (const QByteArray& value : MiniXML::getRawSeries(document, "chainFsId-")) {
+        ++number;
+        ReinstallChain chain;
+        for (const QByteArray& id : value.split(' ')) {
+            if (!id.isEmpty())
+                chain.push_back(id.toUInt());
+        }
+        if (chain.empty())
+            logMessage(kLogWarn, "The reinstall file %1 contains an empty description for %2", path,
+                       numberedKey("chainFsId", number));
+        else
+            chains.push_back(std::move(chain));
     }
-    MiniXML::writeEnd(document);
+    return chains;
+}
+
+void writeChains(const QString& path, const std::vector<ReinstallChain>& chains)
+{
+    if (chains.empty()) {
+        QFile::remove(path);
+        return;
+    }
+    if (const QString folder = QFileInfo(path).path(); !QDir().mkpath(folder))
+        logMessage(kLogInfo, "failed to create directory: %1 in %2", folder,
+                   serverPaths().dataFolder);
+    logMessage(kLogDebug, "about to create re-install file: %1", path);
     const QString draft = path + QLatin1String(".new");
-    if (writeBytesToFile(document, draft) != 0 || !moveFile(draft, path))
+    if (writeBytesToFile(reinstallDocument(chains).chopped(1), draft) != 0 ||
+        !moveFile(draft, path))
         refusals.log(kLogFatal, "Failed to save re-install file with dependencies:: %1", path);
+}
+
+class WaitingReinstalls {
+public:
+    void load()
+    {
+        const QFileInfo folder(QFileInfo(pathOf(0)).path());
+        static const QRegularExpression pattern("^ZT(\\d+)FR$");
+        const std::lock_guard lock(m_mutex);
+        for (const QString& name : QDir(folder.filePath()).entryList(QDir::Files)) {
+            const ucgid_t client = pattern.match(name).captured(1).toULongLong();
+            if (client == 0)
+                continue;
+            if (std::vector<ReinstallChain> chains = readChains(pathOf(client)); !chains.empty())
+                m_chains[client] = std::move(chains);
+        }
+    }
+
+    std::vector<ReinstallChain> of(ucgid_t client) const
+    {
+        const std::lock_guard lock(m_mutex);
+        const auto found = m_chains.find(client);
+        return found == m_chains.end() ? std::vector<ReinstallChain>() : found->second;
+    }
+
+    // `change` returns whether it has changed the chains.
+    template <typename Change>
+    void change(ucgid_t client, Change change)
+    {
+        const std::lock_guard lock(m_mutex);
+        const auto entry = m_chains.try_emplace(client).first;
+        const bool hasChanged = change(entry->second);
+        if (entry->second.empty())
+            m_chains.erase(entry);
+        if (hasChanged && m_unsaved.insert(client).second)
+            m_writer.start([this, client] { save(client); });
+    }
+
+    void waitForWriter() { m_writer.waitForDone(); }
+
+private:
+    void save(ucgid_t client)
+    {
+        std::unique_lock lock(m_mutex);
+        m_unsaved.erase(client); // before the copy: a later change is written again
+        lock.unlock();
+        writeChains(pathOf(client), of(client));
+    }
+
+    mutable std::mutex m_mutex;
+    std::unordered_map<ucgid_t, std::vector<ReinstallChain>> m_chains;
+    std::unordered_set<ucgid_t> m_unsaved;
+    QThreadPool m_writer{}; // of one thread: two writers of a file could cross
+};
+
+// Kept until the process is gone: a peer may confirm its answer late.
+WaitingReinstalls& reinstalls()
+{
+    static auto* const value = new WaitingReinstalls;
+    return *value;
 }
 
 // Lists what a fileset depends on, each after its own dependencies and once for every way that
@@ -104,7 +190,7 @@ void reinstallAfter(const Map& dependencies, Wanted isWanted, const char* which,
                "reinstall %4: %5, fileset dependencies IDs: %6",
                kTriggering, client, fileset, which, true, joined(walk.found, ", "));
     walk.found.push_back(fileset);
-    writeReinstallFile(client, walk.found);
+    addReinstall(client, walk.found);
 }
 
 void reinstallAfterFailedDependencies(ucgid_t client, quint32 fileset)
@@ -117,63 +203,69 @@ void reinstallAfterFailedDependencies(ucgid_t client, quint32 fileset)
 
 } // namespace
 
-PendingReinstalls readReinstallList(ucgid_t client)
+void loadReinstalls()
 {
-    const QString path = pathOf(client);
-    PendingReinstalls pending;
-    // Nearly every tickle finds none: that costs one system call.
-    if (::access(QFile::encodeName(path), F_OK) != 0 || readWholeFile(pending.file, path) != 0)
-        return pending;
-    int number = 0;
-    for (const QByteArray& value : MiniXML::getRawSeries(pending.file, "chainFsId-")) {
-        ++number;
-        ReinstallChain chain;
-        for (const QByteArray& id : value.split(' ')) {
-            if (!id.isEmpty())
-                chain.push_back(id.toUInt());
-        }
-        if (chain.empty())
-            logMessage(kLogWarn, "The reinstall file %1 contains an empty description for %2", path,
-                       numberedKey("chainFsId", number));
-        else
-            pending.chains.push_back(std::move(chain));
-    }
-    return pending;
+    reinstalls().load();
 }
 
-void writeReinstallFile(ucgid_t client, const ReinstallChain& chain)
+void saveReinstalls()
 {
-    const auto refuse = [&](const char* why) {
-        refusals.log(kLogFatal, "Fileset %1 will not be reinstalled on client %2: %3", chain.back(),
-                     client, why);
-    };
-    if (joined(chain, " ").size() > kLongestChain)
-        return refuse("it has too many dependencies");
-    const QString path = pathOf(client);
-    if (const QString folder = QFileInfo(path).path(); !QDir().mkpath(folder))
-        logMessage(kLogInfo, "failed to create directory: %1 in %2", folder,
-                   serverPaths().dataFolder);
-    logMessage(kLogDebug, "about to create re-install file: %1", path);
+    reinstalls().waitForWriter();
+}
 
-    const std::lock_guard lock(writersMutex);
-    std::vector<ReinstallChain> chains = readReinstallList(client).chains;
-    std::erase_if(chains, [&](const ReinstallChain& old) { return old.back() == chain.back(); });
-    if (chains.size() >= kMostChains)
-        return refuse("too many others are waiting");
-    chains.push_back(chain);
-    store(path, chains);
+std::vector<ReinstallChain> waitingReinstalls(ucgid_t client)
+{
+    return reinstalls().of(client);
+}
+
+QByteArray reinstallDocument(const std::vector<ReinstallChain>& chains)
+{
+    QByteArray document;
+    if (chains.empty())
+        return document;
+    MiniXML::writeHeader(document);
+    int chainCount = 0, idCount = 0;
+    for (const ReinstallChain& chain : chains) {
+        MiniXML::writeAscii(document, numberedKey("chainFsId", ++chainCount), joined(chain, " "));
+        for (const quint32 id : chain)
+            MiniXML::writeUInt32(document, numberedKey("fsID", ++idCount), id);
+    }
+    MiniXML::writeEnd(document);
+    return document + '\0';
+}
+
+void addReinstall(ucgid_t client, const ReinstallChain& chain)
+{
+    const char* refusal = nullptr;
+    if (joined(chain, " ").size() > kLongestChain)
+        refusal = "it has too many dependencies";
+    else
+        reinstalls().change(client, [&](std::vector<ReinstallChain>& chains) {
+            if (std::ranges::find(chains, chain) != chains.end())
+                return false;
+            std::erase_if(chains, [&](auto& old) { return old.back() == chain.back(); });
+            size_t filesets = chain.size();
+            for (const ReinstallChain& other : chains)
+                filesets += other.size();
+            if (chains.size() < kMostChains && filesets <= kMostFilesets)
+                chains.push_back(chain);
+            else
+                refusal = "too many others are waiting";
+            return true;
+        });
+    if (refusal)
+        refusals.log(kLogFatal, "Fileset %1 will not be reinstalled on client %2: %3", chain.back(),
+                     client, refusal);
 }
 
 void removeDeliveredReinstalls(ucgid_t client, const std::vector<ReinstallChain>& delivered)
 {
-    const std::lock_guard lock(writersMutex);
-    std::vector<ReinstallChain> chains = readReinstallList(client).chains;
-    for (const ReinstallChain& chain : delivered)
-        std::erase(chains, chain);
-    if (chains.empty())
-        QFile::remove(pathOf(client));
-    else
-        store(pathOf(client), chains);
+    reinstalls().change(client, [&](std::vector<ReinstallChain>& chains) {
+        size_t removed = 0;
+        for (const ReinstallChain& chain : delivered)
+            removed += std::erase(chains, chain);
+        return removed > 0;
+    });
 }
 
 void ZTServerReinstallFilesets(ucgid_t client, quint32 fileset, bool withDependencies,
@@ -186,7 +278,7 @@ void ZTServerReinstallFilesets(ucgid_t client, quint32 fileset, bool withDepende
                "[%1] Triggering fileset reinstallation for client ID: %2, fileset ID: %3, "
                "reinstall dependencies: %4",
                kTriggering, client, fileset, false);
-    writeReinstallFile(client, {fileset});
+    addReinstall(client, {fileset});
 }
 
 void reinstallFilesets(const msg::Message& message)

@@ -1,5 +1,6 @@
-// Filesets that a client is to install again wait in a file of the data folder, one for each
-// client, until a tickle or a status report takes them along. Every "fileset" here is the id of a
+// Filesets that a client is to install again wait in memory until a tickle or a status report takes
+// them along, and in a file of the data folder for each client, which outlasts a restart. Nobody
+// but loadReinstalls and saveReinstalls waits for a file. Every "fileset" here is the id of a
 // revision. Any thread may call.
 #pragma once
 
@@ -17,15 +18,17 @@ struct Message;
 // In the order of installation: the dependencies, then the fileset that was asked for. Never empty.
 using ReinstallChain = std::vector<quint32>;
 
-struct PendingReinstalls {
-    QByteArray file; // as older clients get it; empty when there is none
-    std::vector<ReinstallChain> chains;
-};
+// What waits in files from earlier; before anything else here.
+void loadReinstalls();
+// Returns once all changes up to now are in the files.
+void saveReinstalls();
 
-PendingReinstalls readReinstallList(ucgid_t client);
+std::vector<ReinstallChain> waitingReinstalls(ucgid_t client);
+// As it is in the file, and as older clients get it; nothing for none.
+QByteArray reinstallDocument(const std::vector<ReinstallChain>& chains);
 
-// Takes the place of a waiting chain for the same fileset. What can't be stored is logged.
-void writeReinstallFile(ucgid_t client, const ReinstallChain& chain);
+// Takes the place of a waiting chain for the same fileset. A chain that finds no room is logged.
+void addReinstall(ucgid_t client, const ReinstallChain& chain);
 
 // What has been asked for since these were read stays.
 void removeDeliveredReinstalls(ucgid_t client, const std::vector<ReinstallChain>& delivered);

@@ -28,7 +28,7 @@ bool TlsChannel::write(const google::protobuf::Message& message)
 
 void TlsChannel::whenAnswerHasLeft(std::function<void()> action)
 {
-    m_socket.whenSent(std::move(action));
+    m_socket.whenTaken(std::move(action));
 }
 
 QHostAddress TlsChannel::peerAddress() const
@@ -51,46 +51,54 @@ void TlsChannel::startSession()
                m_socket.socketId(), BoosterReply::kSizeVersion1);
 }
 
-NatsChannel::NatsChannel(const msg::Message& message) : m_message(message)
+BufferedChannel::BufferedChannel(const QByteArray& payload)
 {
-    m_payload.setData(message.data);
+    m_payload.setData(payload);
     m_payload.open(QIODevice::ReadOnly);
     m_reply.open(QIODevice::WriteOnly);
 }
+
+QByteArray BufferedChannel::read(quint32 size)
+{
+    return m_payload.read(std::min<qint64>(size, m_payload.bytesAvailable()));
+}
+
+bool BufferedChannel::write(const QByteArray& bytes)
+{
+    return m_reply.write(bytes) == bytes.size();
+}
+
+bool BufferedChannel::write(const BoosterReply& reply)
+{
+    return writeBoosterReply(reply, m_reply) == reply.wireSize();
+}
+
+bool BufferedChannel::write(const google::protobuf::Message& message)
+{
+    return writeProtobufMessageNoWait(message, m_reply);
+}
+
+void BufferedChannel::whenAnswerHasLeft(std::function<void()> action)
+{
+    m_actions.push_back(std::move(action));
+}
+
+DetachedChannel::DetachedChannel(const QByteArray& payload, const RequestChannel& origin)
+    : BufferedChannel(payload), m_peerAddress(origin.peerAddress()), m_sender(origin.sender())
+{}
+
+NatsChannel::NatsChannel(const msg::Message& message)
+    : BufferedChannel(message.data), m_message(message)
+{}
 
 bool NatsChannel::readRequest(BoosterRequest& request)
 {
     return m_payload.size() >= BoosterRequest::kSize && readBoosterRequest(m_payload, request) > 0;
 }
 
-QByteArray NatsChannel::read(quint32 size)
-{
-    return m_payload.read(std::min<qint64>(size, m_payload.bytesAvailable()));
-}
-
-bool NatsChannel::write(const QByteArray& bytes)
-{
-    return m_reply.write(bytes) == bytes.size();
-}
-
-bool NatsChannel::write(const BoosterReply& reply)
-{
-    return writeBoosterReply(reply, m_reply) == reply.wireSize();
-}
-
-bool NatsChannel::write(const google::protobuf::Message& message)
-{
-    return writeProtobufMessageNoWait(message, m_reply);
-}
-
-void NatsChannel::whenAnswerHasLeft(std::function<void()> action)
-{
-    m_afterReply.push_back(std::move(action));
-}
-
 void NatsChannel::replyHasLeft()
 {
-    for (const auto& action : std::exchange(m_afterReply, {}))
+    for (const auto& action : takeActions())
         action();
 }
 

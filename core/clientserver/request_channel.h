@@ -33,8 +33,8 @@ public:
     virtual bool write(const BoosterReply& reply) = 0;
     virtual bool write(const google::protobuf::Message& message) = 0; // in a frame
 
-    // After the last write. `action` runs on this thread once the socket has sent all that was
-    // written, or the bus has taken it: maybe at once, maybe after the channel's end, maybe never.
+    // After the last write. `action` runs once the peer has got all that was written, or the bus
+    // has taken it: maybe at once, maybe after the channel's end and on any thread, maybe never.
     virtual void whenAnswerHasLeft(std::function<void()> action) = 0;
 
     virtual QHostAddress peerAddress() const { return {}; }
@@ -63,27 +63,53 @@ private:
     mutable std::optional<RequestSender> m_sender;
 };
 
-// Collects the answer, which leaves as one message.
-class NatsChannel : public RequestChannel {
+// Has the whole payload, and collects the answer. Belongs to no thread.
+class BufferedChannel : public RequestChannel {
+public:
+    QByteArray read(quint32 size) override;
+    bool write(const QByteArray& bytes) override;
+    bool write(const BoosterReply& reply) override;
+    bool write(const google::protobuf::Message& message) override;
+    void whenAnswerHasLeft(std::function<void()> action) override;
+
+    const QByteArray& reply() const { return m_reply.data(); }
+    std::vector<std::function<void()>> takeActions() { return std::exchange(m_actions, {}); }
+
+protected:
+    explicit BufferedChannel(const QByteArray& payload);
+
+    QBuffer m_payload;
+
+private:
+    QBuffer m_reply;
+    std::vector<std::function<void()>> m_actions;
+};
+
+// Of a TLS connection that waits for the answer.
+class DetachedChannel : public BufferedChannel {
+public:
+    DetachedChannel(const QByteArray& payload, const RequestChannel& origin);
+
+    QHostAddress peerAddress() const override { return m_peerAddress; }
+    RequestSender sender() const override { return m_sender; }
+
+private:
+    const QHostAddress m_peerAddress;
+    const RequestSender m_sender;
+};
+
+// The answer leaves as one message.
+class NatsChannel : public BufferedChannel {
 public:
     // `message` stays the caller's, and must outlive the channel.
     explicit NatsChannel(const msg::Message& message);
 
     // False when the message is too short to hold a request.
     bool readRequest(BoosterRequest& request);
-    const QByteArray& reply() const { return m_reply.data(); }
     void replyHasLeft();
 
-    QByteArray read(quint32 size) override;
-    bool write(const QByteArray& bytes) override;
-    bool write(const BoosterReply& reply) override;
-    bool write(const google::protobuf::Message& message) override;
-    void whenAnswerHasLeft(std::function<void()> action) override;
     RequestSender sender() const override;
 
 private:
     const msg::Message& m_message;
-    QBuffer m_payload;
-    QBuffer m_reply;
-    std::vector<std::function<void()>> m_afterReply;
 };

@@ -1,24 +1,12 @@
 #include "transport/connection_place.h"
 
+#include "transport/entrance.h"
+
 #include <atomic>
-#include <mutex>
-#include <utility>
 
 namespace {
 
 std::atomic<int> places{0};
-
-struct Listener {
-    std::mutex mutex;
-    std::function<void()> call;
-};
-
-// Kept until the process is gone: a thread may close its last socket while others exit.
-Listener& listener()
-{
-    static auto* const value = new Listener;
-    return *value;
-}
 
 } // namespace
 
@@ -27,8 +15,15 @@ ConnectionPlace::ConnectionPlace()
     ++places;
 }
 
+ConnectionPlace::ConnectionPlace(std::shared_ptr<Entrance> entrance, quint64 address)
+    : m_inHandshake(true), m_entrance(std::move(entrance)), m_address(address)
+{
+    ++places;
+}
+
 ConnectionPlace::ConnectionPlace(ConnectionPlace&& other) noexcept
-    : m_held(std::exchange(other.m_held, false))
+    : m_held(std::exchange(other.m_held, false)), m_inHandshake(other.m_inHandshake),
+      m_entrance(std::move(other.m_entrance)), m_address(other.m_address)
 {}
 
 ConnectionPlace::~ConnectionPlace()
@@ -36,18 +31,17 @@ ConnectionPlace::~ConnectionPlace()
     if (!m_held)
         return;
     --places;
-    const std::lock_guard lock(listener().mutex);
-    if (listener().call)
-        listener().call();
+    if (m_entrance)
+        m_entrance->leave(m_address, m_inHandshake);
+}
+
+void ConnectionPlace::endHandshake()
+{
+    if (m_entrance && std::exchange(m_inHandshake, false))
+        m_entrance->endHandshake(m_address);
 }
 
 int ConnectionPlace::taken()
 {
     return places;
-}
-
-void ConnectionPlace::setListener(std::function<void()> call)
-{
-    const std::lock_guard lock(listener().mutex);
-    listener().call = std::move(call);
 }

@@ -1,23 +1,29 @@
-// How many connections the process holds, whoever opened them: the number that the cap of the
-// listener is compared with. A connection takes its place when it is accepted, before its socket
-// exists, so that a burst can't slip past the cap.
+// Held by every connection of the process, whoever opened it, and counted. One that came in through
+// a port of the client server is known there, too: first in its handshake, then as one that is
+// served.
 #pragma once
 
-#include <functional>
+#include <QtGlobal>
+
+#include <memory>
+
+class Entrance;
 
 class ConnectionPlace {
 public:
-    ConnectionPlace();
+    ConnectionPlace();                                                    // of no port
+    ConnectionPlace(std::shared_ptr<Entrance> entrance, quint64 address); // for the entrance itself
     ~ConnectionPlace();
     ConnectionPlace(ConnectionPlace&& other) noexcept;
     ConnectionPlace& operator=(ConnectionPlace&&) = delete;
 
-    static int taken();
+    void endHandshake();
 
-    // `listener` is called on any thread whenever a place becomes free; null ends that. It must not
-    // take or give back a place itself.
-    static void setListener(std::function<void()> listener);
+    static int taken();
 
 private:
     bool m_held = true;
+    bool m_inHandshake = false;
+    std::shared_ptr<Entrance> m_entrance;
+    quint64 m_address = 0;
 };

@@ -4,6 +4,7 @@
 #include "runtime/log_throttle.h"
 
 #include <QDataStream>
+#include <QElapsedTimer>
 #include <QtEndian>
 
 #include <google/protobuf/io/coded_stream.h>
@@ -127,9 +128,13 @@ bool writeByteArrayImpl(const QByteArray& bytes, QIODevice& device, int timeoutM
         return false;
     }
     const qint64 pending = device.bytesToWrite();
+    QElapsedTimer clock;
+    clock.start();
     if (timeoutMs == kDontWait || pending == 0 || device.waitForBytesWritten(timeoutMs))
         return true;
-    if (!quiet)
+    if (clock.elapsed() < timeoutMs / 2)
+        logMessage(kLogDebug, "[%1] The peer has left before its answer", __func__);
+    else if (!quiet)
         failures.log(
             kLogFatal,
             "[%1] Error while writing GPB message to socket (time out). Bytes written: %2/%3",

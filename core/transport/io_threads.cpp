@@ -7,8 +7,6 @@
 
 #include <QDeadlineTimer>
 
-#include <unistd.h>
-
 namespace ZT {
 
 namespace {
@@ -16,12 +14,6 @@ namespace {
 constexpr int kFinishMs = 5000;
 
 } // namespace
-
-AcceptedConnection::~AcceptedConnection()
-{
-    if (m_descriptor >= 0)
-        ::close(static_cast<int>(m_descriptor));
-}
 
 void SocketCreator::createServerSocket(AcceptedConnection connection, ConnectionPlace place,
                                        SslSocketMode mode, ZtFunctorBase* functor)
@@ -44,7 +36,7 @@ void SocketCreator::createServerSocket(AcceptedConnection connection, Connection
     });
     connect(socket, &QSslSocket::encrypted, this, [this, peer, socket] {
         const int reasons = checkClientCertificate(peer, *socket);
-        if (reasons > 0)
+        if (reasons > 0 || !socket->takeShareOfCertificate())
             socket->refuse();
         for (int i = 0; i < reasons; ++i)
             emit sslConnectionRejected();

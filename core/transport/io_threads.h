@@ -2,6 +2,7 @@
 // some are reserved for the high-priority port.
 #pragma once
 
+#include "transport/entrance.h"
 #include "transport/shared_tls_context.h"
 #include "transport/ssl_socket.h"
 
@@ -11,23 +12,6 @@
 #include <atomic>
 
 namespace ZT {
-
-// An accepted descriptor on its way to its socket. Closed unless somebody takes it.
-class AcceptedConnection {
-public:
-    explicit AcceptedConnection(qintptr descriptor) : m_descriptor(descriptor) {}
-    ~AcceptedConnection();
-    AcceptedConnection(AcceptedConnection&& other) noexcept
-        : m_descriptor(std::exchange(other.m_descriptor, -1))
-    {}
-    AcceptedConnection& operator=(AcceptedConnection&&) = delete;
-
-    qintptr descriptor() const { return m_descriptor; }
-    qintptr take() { return std::exchange(m_descriptor, -1); }
-
-private:
-    qintptr m_descriptor;
-};
 
 // Makes the sockets of one thread and owns them until somebody else takes or deletes them.
 class SocketCreator : public QObject {

@@ -6,6 +6,7 @@
 #include "runtime/process/process_end.h"
 #include "runtime/quit_flag.h"
 #include "runtime/singleton.h"
+#include "transport/farewell.h"
 #include "transport/worker_pool.h"
 
 #include <QCoreApplication>
@@ -13,6 +14,7 @@
 #include <QTimerEvent>
 
 #include <future>
+#include <limits>
 
 #include <unistd.h>
 
@@ -59,25 +61,31 @@ private:
 
 Acceptor::Acceptor(uint ioThreadCount, uint dedicatedHighPriorityIoThreadCount, SslSocketMode mode,
                    ZtFunctorBase* functor, QObject* parent)
-    : QObject(parent), m_mode(mode), m_functor(functor),
-      m_sslServer(new TcpServer([this](qintptr descriptor) { accept(descriptor, false); })),
-      m_prioritySslServer(new TcpServer([this](qintptr descriptor) { accept(descriptor, true); })),
+    : QObject(parent), m_mode(mode), m_functor(functor), m_normal(makePort(false)),
+      m_priority(makePort(true)),
       m_ioThreads(ioThreadCount, dedicatedHighPriorityIoThreadCount, this),
       m_lastDescriptor(static_cast<qintptr>(WorkerThreadPool::raiseOpenFileLimit() / 4 * 3))
 {
     connect(&m_ioThreads, &IOThreadMgr::sslConnectionRejected, this,
             &Acceptor::sslConnectionRejected);
-    for (const auto* server : {m_sslServer.get(), m_prioritySslServer.get()})
-        connect(server, &QTcpServer::acceptError, this, &Acceptor::waitForFiles);
-    ConnectionPlace::setListener([this] {
-        if (m_checkWanted.exchange(false))
-            QMetaObject::invokeMethod(this, &Acceptor::checkNotifiers, Qt::QueuedConnection);
-    });
 }
 
 Acceptor::~Acceptor()
 {
-    ConnectionPlace::setListener(nullptr);
+    for (const Port* port : {&m_normal, &m_priority})
+        port->entrance->close();
+}
+
+Acceptor::Port Acceptor::makePort(bool highPriority)
+{
+    Port port{highPriority, std::make_unique<TcpServer>([this, highPriority](qintptr descriptor) {
+                  accept(highPriority ? m_priority : m_normal, descriptor);
+              }),
+              std::make_shared<Entrance>([this] {
+                  QMetaObject::invokeMethod(this, &Acceptor::checkNotifiers, Qt::QueuedConnection);
+              })};
+    connect(port.server.get(), &QTcpServer::acceptError, this, &Acceptor::waitForFiles);
+    return port;
 }
 
 bool Acceptor::listen(quint16 sslPort, quint16 highPriorityPort)
@@ -88,57 +96,61 @@ bool Acceptor::listen(quint16 sslPort, quint16 highPriorityPort)
         logMessage(kLogFatal, "Can't listen on port %1: %2", port, server.errorString());
         return false;
     };
-    if (!listenOn(*m_sslServer, sslPort))
+    if (!listenOn(*m_normal.server, sslPort))
         return false;
-    listenOn(*m_prioritySslServer, highPriorityPort);
+    listenOn(*m_priority.server, highPriorityPort);
     checkNotifiers();
     return true;
 }
 
 quint16 Acceptor::sslPort() const
 {
-    return m_sslServer->serverPort();
+    return m_normal.server->serverPort();
 }
 
 quint16 Acceptor::highPriorityPort() const
 {
-    return m_prioritySslServer->serverPort();
+    return m_priority.server->serverPort();
 }
 
-void Acceptor::accept(qintptr descriptor, bool highPriority)
+void Acceptor::accept(Port& port, qintptr descriptor)
 {
-    if (descriptor >= m_lastDescriptor)
-        waitForFiles();
-    if (highPriority) {
-        logMessage(kLogTrace, "Incoming connection on dedicated high priority SSL port");
-        m_ioThreads.assignSocket(AcceptedConnection(descriptor), {}, m_mode, true, m_functor);
-        return;
+    logMessage(kLogTrace, port.highPriority
+                              ? "Incoming connection on dedicated high priority SSL port"
+                              : "Incoming connection on SSL port");
+    port.entrance->add(AcceptedConnection(descriptor));
+    if (port.entrance->waiting() > static_cast<size_t>(m_lastDescriptor) / 4)
+        port.entrance->turnAway();
+    if (descriptor >= m_lastDescriptor) {
+        // Whoever waits is the first to go when files run short.
+        Entrance& longer = *std::max(m_normal.entrance, m_priority.entrance,
+                                     [](auto& a, auto& b) { return a->waiting() < b->waiting(); });
+        if (longer.waiting() > 1)
+            longer.turnAway();
+        else
+            waitForFiles();
     }
-    logMessage(kLogTrace, "Incoming connection on SSL port");
-    m_waiting.emplace_back(descriptor);
     checkNotifiers();
+}
+
+void Acceptor::letIn(Port& port, quint64 mostServed)
+{
+    while (auto admitted = port.entrance->next(mostServed))
+        m_ioThreads.assignSocket(std::move(admitted->first), std::move(admitted->second), m_mode,
+                                 port.highPriority, m_functor);
 }
 
 bool Acceptor::checkNotifiers()
 {
-    const auto hasRoom = [] {
-        return static_cast<quint64>(ConnectionPlace::taken()) <
-               SslServer::instance().maxConnections();
-    };
-    // Asked for before the count is read: a place that becomes free in between calls again.
-    m_checkWanted = true;
-    bool room = hasRoom();
-    while (room && !m_paused && !m_waiting.empty()) {
-        AcceptedConnection connection = std::move(m_waiting.front());
-        m_waiting.pop_front();
-        m_ioThreads.assignSocket(std::move(connection), {}, m_mode, false, m_functor);
-        room = hasRoom();
+    const quint64 mostServed = SslServer::instance().maxConnections();
+    if (!m_paused) {
+        letIn(m_priority, std::numeric_limits<quint64>::max());
+        letIn(m_normal, mostServed);
     }
-    if (room)
-        m_checkWanted = false;
     const bool accepting = !m_paused && !m_filesTimer.isActive();
-    m_prioritySslServer->setAccepting(accepting);
-    m_sslServer->setAccepting(accepting && room);
+    m_priority.server->setAccepting(accepting);
+    m_normal.server->setAccepting(accepting);
+    const bool room = !m_normal.entrance->isFull(mostServed);
     showListening(accepting && room);
     return room;
 }
@@ -166,7 +178,7 @@ void Acceptor::waitForFiles()
 // The system gives out the lowest free number.
 bool Acceptor::hasFiles() const
 {
-    const int next = ::dup(static_cast<int>(m_sslServer->socketDescriptor()));
+    const int next = ::dup(static_cast<int>(m_normal.server->socketDescriptor()));
     if (next < 0)
         return false;
     ::close(next);
@@ -235,6 +247,7 @@ void SslServer::shutdown()
 {
     endAcceptor();
     WorkerThreadPool::stop();
+    endFarewells();
     if (isThreadLeftBehind())
         leaveThreadBehind(std::move(m_functor));
     m_functor.reset();

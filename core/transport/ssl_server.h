@@ -1,5 +1,6 @@
 // The client server's listeners: the normal port, whose connections are counted against a cap, and
-// the high-priority port, which has none.
+// the high-priority port, which has none. Neither closes because of strangers: connections wait for
+// their handshake in the port's Entrance.
 //
 // The acceptor has a thread of its own, so that the door stays open whatever the main thread waits
 // for; the connections themselves live on IO threads.
@@ -11,7 +12,6 @@
 
 #include <atomic>
 #include <chrono>
-#include <deque>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -23,9 +23,6 @@ class Acceptor : public QObject {
     Q_OBJECT
 
 public:
-    // Hands each accepted descriptor on; nothing waits in Qt's own list.
-    class TcpServer;
-
     Acceptor(uint ioThreadCount, uint dedicatedHighPriorityIoThreadCount, SslSocketMode mode,
              ZtFunctorBase* functor, QObject* parent = nullptr);
     ~Acceptor() override;
@@ -40,8 +37,8 @@ public:
     // A pause ends by itself after ten minutes, unless the process is quitting.
     void pauseAccepting(bool pause);
 
-    // Compares the process's connections with the cap: accepts again, starting with those that
-    // wait already, or stops accepting. Returns whether there is room.
+    // Lets those in who wait and may begin their handshake. Returns whether the normal port has
+    // room for more.
     bool checkNotifiers();
 
 signals:
@@ -51,19 +48,25 @@ protected:
     void timerEvent(QTimerEvent* event) override;
 
 private:
-    void accept(qintptr descriptor, bool highPriority);
+    // Hands each accepted descriptor on; nothing waits in Qt's own list.
+    class TcpServer;
+    struct Port {
+        const bool highPriority;
+        std::unique_ptr<TcpServer> server;
+        std::shared_ptr<Entrance> entrance;
+    };
+
+    Port makePort(bool highPriority);
+    void accept(Port& port, qintptr descriptor);
+    void letIn(Port& port, quint64 mostServed);
     void waitForFiles();
     bool hasFiles() const;
 
     const SslSocketMode m_mode;
     ZtFunctorBase* const m_functor;
-    std::unique_ptr<TcpServer> m_sslServer;
-    std::unique_ptr<TcpServer> m_prioritySslServer;
+    Port m_normal;
+    Port m_priority;
     IOThreadMgr m_ioThreads;
-
-    // Accepted beyond the cap: the system hands over its whole backlog at once.
-    std::deque<AcceptedConnection> m_waiting;
-    std::atomic<bool> m_checkWanted{false};
 
     bool m_paused = false;
     QBasicTimer m_pauseTimer;
@@ -95,7 +98,7 @@ public:
 
     const Acceptor* acceptor() const; // to ask for its ports
 
-    // For the normal port; all sockets of the process count.
+    // Of the normal port, once their handshake is done; those in it come on top.
     void setMaxConnections(quint64 count) { m_maxConnections = count; }
     quint64 maxConnections() const { return m_maxConnections; }
 

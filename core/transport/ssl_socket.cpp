@@ -2,6 +2,7 @@
 
 #include "runtime/log_throttle.h"
 #include "runtime/quit_flag.h"
+#include "transport/farewell.h"
 #include "transport/io_threads.h"
 #include "transport/socket_monitoring.h"
 #include "transport/trust/tls_settings.h"
@@ -10,6 +11,8 @@
 #include <QTimerEvent>
 
 #include <atomic>
+
+#include <fcntl.h>
 
 namespace ZT {
 
@@ -21,6 +24,8 @@ constexpr qint64 kReadBufferSize = 16 * 1024;
 constinit Budget unfinishedPayloads(512 << 20, 64 << 10);
 // Who asks on without reading gets the next answer when less than this is left of the others.
 constexpr qint64 kUnsentWhileAsking = 256 * 1024;
+constexpr int kConnectionsPerCertificate = 64;
+constexpr int kConfirmationMs = 20;
 // Requests that held the thread for less than this can't have cost another peer its chance.
 constexpr qint64 kNoticeableBusyMs = 250;
 
@@ -49,7 +54,7 @@ SocketTimes& socketTimes()
 
 SslSocket::SslSocket(SslSocketMode mode, bool accepted, bool keepAfterTimeout,
                      ConnectionPlace place)
-    : m_place(std::move(place)), m_socketId(nextSocketId())
+    : m_place(std::move(place)), m_socketId(nextSocketId()), m_isAccepted(accepted)
 {
     SocketMetrics::instance().active.increment();
     connectQuitHook();
@@ -82,6 +87,10 @@ SslSocket::SslSocket(SslSocketMode mode, bool accepted, bool keepAfterTimeout,
 
 SslSocket::~SslSocket()
 {
+    if (m_link) {
+        const std::lock_guard lock(m_link->mutex);
+        m_link->socket = nullptr;
+    }
     if (m_gone)
         *m_gone = true;
     disconnect(this, nullptr, this, nullptr); // the base class may still tell of its end
@@ -114,6 +123,54 @@ void SslSocket::setStaleCheck(bool on)
         m_staleTimer.start(socketTimes().staleCheck, this);
 }
 
+bool SslSocket::takeShareOfCertificate()
+{
+    const QSslCertificate certificate = peerCertificate();
+    if (!m_functor || m_functor->mayHoldMany(certificate))
+        return true;
+    static auto* const connections = new PeerShares<QByteArray>;
+    m_shareOfCertificate = connections->take(certificate.digest(QCryptographicHash::Sha256), 1,
+                                             kConnectionsPerCertificate);
+    if (!m_shareOfCertificate) {
+        static LogThrottle throttle;
+        throttle.log(kLogWarn, "The certificate 0x%1 holds %2 connections, closing another from %3",
+                     certificate.serialNumber().replace(":", ""), kConnectionsPerCertificate,
+                     peerAddress().toString());
+    }
+    return bool(m_shareOfCertificate);
+}
+
+void SslSocket::serveNoMore()
+{
+    m_functor = nullptr;
+    m_requestTimer.stop();
+    m_staleTimer.stop();
+}
+
+SslSocket::Resume SslSocket::suspend()
+{
+    if (!m_link)
+        m_link.reset(new Link{{}, this});
+    ZtFunctorBase* const functor = m_functor;
+    serveNoMore();
+    return [link = m_link, functor](std::function<bool(SslSocket&)> answer) {
+        const std::lock_guard lock(link->mutex);
+        SslSocket* socket = link->socket;
+        if (!socket)
+            return;
+        auto resume = [socket, functor, answer = std::move(answer)]() mutable {
+            if (!answer(*socket))
+                return closeAndDeleteSocket(socket);
+            socket->m_payloadShare = {};
+            socket->setStaleCheck(socket->m_staleCheck);
+            if (socket->unsentBytes() > 0)
+                socket->watchAnswer();
+            socket->setFunctor(functor); // which looks at the next request
+        };
+        QMetaObject::invokeMethod(socket, std::move(resume), Qt::QueuedConnection);
+    };
+}
+
 void SslSocket::refuse()
 {
     m_functor = nullptr;
@@ -127,6 +184,7 @@ void SslSocket::handOver(QThread* thread)
     m_requestTimer.stop();
     m_staleTimer.stop();
     m_answerTimer.stop();
+    m_takenTimer.stop();
     if (bool* gone = std::exchange(m_gone, nullptr))
         *gone = true;
     // The owner listens to the handshake. It may go while the other thread deletes this socket.
@@ -160,8 +218,10 @@ void SslSocket::handleReadyRead()
         }
         // What isn't a request is its handler's to refuse.
         const quint32 payload = request.isValid() ? request.payloadSize() : 0;
-        if (!m_payloadShare && !makeRoomFor(request, payload))
-            return closeForTimeout();
+        if (!m_payloadShare && !makeRoomFor(request, payload)) {
+            SslSocket* self = this;
+            return closeAndDeleteSocket(self);
+        }
         if (available >= qint64{BoosterRequest::kSize} + payload)
             return handleRequest();
     }
@@ -265,8 +325,12 @@ void SslSocket::timerEvent(QTimerEvent* event)
         flush(); // the peer may have made room while the thread was held
         if (state() == ConnectedState && unsentBytes() == 0)
             m_answerTimer.stop();
-        else if (!std::exchange(m_answerTaken, false))
+        else if (!std::exchange(m_answerTaken, false)) {
+            m_farewell.reset();
             abort(); // which deletes the socket
+        }
+    } else if (event->timerId() == m_takenTimer.timerId()) {
+        tellWhatIsTaken();
     } else {
         QSslSocket::timerEvent(event);
     }
@@ -300,18 +364,20 @@ void SslSocket::closeAndDeleteSocket(SslSocket*& socket)
                    addressOf(socket), socket->socketDescriptor());
     socket->m_functor = nullptr;
     socket->disconnect();
-    if (socket->m_handling && IOThread::current() && socket->state() == ConnectedState) {
+    if (IOThread::current() && socket->state() == ConnectedState) {
         std::exchange(socket, nullptr)->finishAnswer();
         return;
     }
     // Elsewhere bytes that didn't leave in time are given up. A peer that took them all learns that
     // nothing is missing.
-    if (socket->unsentBytes() == 0 && socket->isEncrypted()) {
+    if (socket->state() == ConnectedState && socket->unsentBytes() == 0 && socket->isEncrypted()) {
+        socket->keepConnection();
         socket->disconnectFromHost();
         if (socket->state() != UnconnectedState)
             socket->waitForDisconnected(kGoodByeMs);
     }
     socket->close();
+    socket->leaveConnection();
     socket->deleteLater();
     socket = nullptr;
 }
@@ -331,32 +397,67 @@ void SslSocket::noteAnswerTaken()
     m_lastActivity.start();
     if (bytesAvailable() > 0 && unsentBytes() <= kUnsentWhileAsking)
         look(); // at a request that had to wait
-    if (unsentBytes() == 0) {
-        for (const auto& action : std::exchange(m_whenSent, {}))
-            action();
-    }
+    tellWhatIsTaken();
 }
 
-void SslSocket::whenSent(std::function<void()> action)
+void SslSocket::whenTaken(std::function<void()> action)
 {
     if (state() != ConnectedState)
         return;
-    if (unsentBytes() == 0)
-        return action();
-    m_whenSent.push_back(std::move(action));
+    m_whenTaken.push_back(std::move(action));
     connect(this, &QSslSocket::encryptedBytesWritten, this, &SslSocket::noteAnswerTaken,
             Qt::UniqueConnection);
+    tellWhatIsTaken();
+}
+
+// Nothing tells when the peer confirms what it has got.
+void SslSocket::tellWhatIsTaken()
+{
+    m_takenTimer.stop();
+    if (m_whenTaken.empty() || unsentBytes() > 0)
+        return;
+    if (unconfirmedBytes(socketDescriptor()) != 0)
+        return m_takenTimer.start(kConfirmationMs, this);
+    for (const auto& action : std::exchange(m_whenTaken, {}))
+        action();
 }
 
 // Closes when the peer has taken everything, or nothing for too long.
 void SslSocket::finishAnswer()
 {
+    m_requestTimer.stop();
     m_staleTimer.stop();
     m_answerTimer.stop();
     watchAnswer();
+    keepConnection();
     connect(this, &QSslSocket::encryptedBytesWritten, this, &SslSocket::noteAnswerTaken);
-    connect(this, &QSslSocket::disconnected, this, &QObject::deleteLater);
+    connect(this, &QSslSocket::readyRead, this, [this] { skip(bytesAvailable()); });
+    connect(this, &QSslSocket::errorOccurred, this, [this] { m_farewell.reset(); });
+    connect(this, &QSslSocket::disconnected, this, [this] {
+        leaveConnection();
+        deleteLater();
+    });
     disconnectFromHost();
+}
+
+void SslSocket::keepConnection()
+{
+    const int copy =
+        m_isAccepted ? ::fcntl(static_cast<int>(socketDescriptor()), F_DUPFD_CLOEXEC, 0) : -1;
+    if (copy >= 0)
+        m_farewell.emplace(copy);
+    // Who has sent more than was read, or holds a session, may send on.
+    m_peerTalks = m_staleCheck || bytesAvailable() + encryptedBytesAvailable() > 0;
+}
+
+void SslSocket::leaveConnection()
+{
+    m_takenTimer.stop();
+    m_answerTimer.stop();
+    if (m_farewell)
+        bidFarewell({std::move(m_place), std::move(m_shareOfCertificate), std::move(m_whenTaken),
+                     m_peerTalks, std::move(*m_farewell)});
+    m_farewell.reset();
 }
 
 void SslSocket::removeDataOnChannelFinished()
@@ -396,6 +497,7 @@ void SslSocket::closeSocketAfterError()
 
 void SslSocket::handleEncrypted()
 {
+    m_place.endHandshake();
     SocketMetrics::instance().encrypted.increment();
     logMessage(kLogTrace, "SslSocket::handleEncrypted");
 }

@@ -11,6 +11,8 @@
 #pragma once
 
 #include "runtime/budget.h"
+#include "runtime/peer_shares.h"
+#include "transport/accepted_connection.h"
 #include "transport/connection_place.h"
 #include "transport/request.h"
 #include "transport/trust/server_identity.h"
@@ -18,6 +20,9 @@
 #include <QBasicTimer>
 #include <QElapsedTimer>
 #include <QSslSocket>
+
+#include <mutex>
+#include <optional>
 
 namespace ZT {
 
@@ -29,6 +34,9 @@ public:
     // the socket's thread. The handler closes the socket with closeAndDeleteSocket, hands it to a
     // worker, or leaves it open for the next request. The result is ignored.
     virtual int invoke(int event, void* data) = 0;
+
+    // Whether one certificate may hold any number of connections, as a booster does.
+    virtual bool mayHoldMany(const QSslCertificate&) const { return true; }
 };
 constexpr int kRequestWaiting = 1;
 
@@ -44,6 +52,7 @@ struct SocketTimes {
     int staleCheck = 60'000;    // how often a kept connection is looked at
     int staleAfter = 120'000;   // how long it may be silent
     int slowReader = 30'000;    // how long a peer may take nothing of its answer
+    int freeWorker = 10'000;    // how long a download waits for one
     int longestPause = 600'000; // in accepting connections
     int connect = 30'000;       // for an outgoing connection
     int handshake = 30'000;     // and for its handshake
@@ -70,6 +79,15 @@ public:
     void setStaleCheck(bool on);
     bool staleCheck() const { return m_staleCheck; }
 
+    // After the handshake: false when the peer's certificate holds 64 connections already.
+    [[nodiscard]] bool takeShareOfCertificate();
+
+    // Looks for no further request, and leaves the connection open.
+    void serveNoMore();
+    // The same until the result is called, on any thread. It runs `answer` on the socket's thread,
+    // unless the socket has gone: true keeps the connection for the next request.
+    using Resume = std::function<void(std::function<bool(SslSocket& socket)> answer)>;
+    Resume suspend();
     // Serves no request of this peer any more, and closes the connection.
     void refuse();
 
@@ -99,12 +117,12 @@ public:
     // wait: a slow reader would hold up all the others. The event loop sends what is left.
     bool waitForBytesWritten(int msecs) override;
 
-    // Runs `action` once all that has been written has left: at once, from the event loop, or never
-    // when the connection ends first. It must not throw.
-    void whenSent(std::function<void()> action);
+    // Runs `action` once the peer has got all that has been written: at once, later on any thread,
+    // or never when the connection ends first. It must not throw.
+    void whenTaken(std::function<void()> action);
 
-    // Says good-bye to the peer, forgets all receivers and leaves `socket` null. What a handler has
-    // answered still reaches a slow reader.
+    // Says good-bye to the peer, forgets all receivers and leaves `socket` null. What has been
+    // answered still reaches a slow reader, whatever else the peer sends (see farewell.h).
     static void closeAndDeleteSocket(SslSocket*& socket);
 
 signals:
@@ -125,17 +143,27 @@ private:
     void extendOrEndRequest();
     void watchAnswer();
     void noteAnswerTaken();
+    void tellWhatIsTaken();
     void finishAnswer();
+    void keepConnection();
+    void leaveConnection();
     void handleSocketError(QAbstractSocket::SocketError error);
     void closeSocketAfterError();
     void handleEncrypted();
     void removeDataOnChannelFinished();
 
-    const ConnectionPlace m_place;
+    ConnectionPlace m_place;
+    PeerShares<QByteArray>::Share m_shareOfCertificate;
     const quint64 m_socketId;
+    const bool m_isAccepted;
     int m_bandwidthLimit = 0;
 
     ZtFunctorBase* m_functor = nullptr;
+    struct Link {
+        std::mutex mutex;
+        SslSocket* socket;
+    };
+    std::shared_ptr<Link> m_link; // since it was suspended first
     bool m_lookPosted = false;
     bool m_handling = false;
     bool m_failed = false;
@@ -149,7 +177,10 @@ private:
 
     QBasicTimer m_answerTimer;
     bool m_answerTaken = false; // some of it, since the timer last fired
-    std::vector<std::function<void()>> m_whenSent;
+    std::vector<std::function<void()>> m_whenTaken;
+    QBasicTimer m_takenTimer;
+    bool m_peerTalks = false;
+    std::optional<AcceptedConnection> m_farewell; // a duplicate, while the good-bye is on its way
 
     bool m_staleCheck = false;
     QBasicTimer m_staleTimer;

@@ -41,7 +41,7 @@ bool SslSocket::waitForReadyRead(int msecs)
 
 bool SslSocket::waitForBytesWritten(int msecs)
 {
-    if (m_handling && IOThread::current()) {
+    if (m_isAccepted && IOThread::current()) {
         flush();
         return state() == ConnectedState;
     }

@@ -1,18 +1,18 @@
 #include "transport/worker_pool.h"
 
 #include "runtime/log_throttle.h"
+#include "runtime/metrics.h"
 #include "runtime/process/crash_handler.h"
 #include "runtime/process/process_end.h"
 
+#include <QBasicTimer>
 #include <QDeadlineTimer>
+#include <QPointer>
 #include <QThread>
 #include <QTimer>
 #include <QtEndian>
 
 #include <fcntl.h>
-#include <linux/sockios.h>
-#include <poll.h>
-#include <sys/ioctl.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -22,44 +22,12 @@
 namespace {
 
 constexpr size_t kWorkers = 128;
-constexpr int kWorkersPerDevice = 16; // a single one could keep all others from downloading
+constexpr int kWorkersOfDevice = 16;
+constexpr int kAttemptMs = 100;
 constexpr quint64 kFilesPerWorker = 5;
 constexpr rlim_t kOpenFiles = 12'288;
 constexpr int kLoaderTickMs = 2000;
 constexpr int kStopMs = 5000;
-constexpr int kLingerStepMs = 20;
-constexpr int kTalkerLingerMs = 5000;
-
-// The system answers bytes that reach a closed connection, or lie unread in it, with a reset, and
-// the peer loses what it hasn't got yet. So the connection stays until the peer has closed it, has
-// got everything, or takes nothing for too long. One that has sent more than it was asked for may
-// do so again, and gets time to read what it has got.
-void linger(int descriptor, bool peerTalks)
-{
-    ::shutdown(descriptor, SHUT_WR);
-    QElapsedTimer sinceProgress;
-    sinceProgress.start();
-    for (int before = -1, unsent = 0; ::ioctl(descriptor, SIOCOUTQ, &unsent) == 0;) {
-        if (std::exchange(before, unsent) != unsent)
-            sinceProgress.start();
-        char ignored[16 * 1024];
-        const ssize_t count = ::recv(descriptor, ignored, sizeof ignored, MSG_DONTWAIT);
-        if (count == 0 || (count < 0 && errno != EAGAIN && errno != EINTR))
-            return;
-        peerTalks |= count > 0;
-        if (unsent > 0 ? sinceProgress.hasExpired(ZT::socketTimes().slowReader)
-                       : !peerTalks || sinceProgress.hasExpired(kTalkerLingerMs))
-            return;
-        pollfd readable{descriptor, POLLIN, 0};
-        ::poll(&readable, 1, kLingerStepMs);
-    }
-}
-
-bool hasSentAll(const ZT::SslSocket& socket)
-{
-    return socket.state() == QAbstractSocket::ConnectedState &&
-           socket.bytesToWrite() + socket.encryptedBytesToWrite() == 0;
-}
 
 // Runs one item, ends, and is free for the next.
 class WorkerThread : public QThread {
@@ -91,8 +59,8 @@ public:
         return true;
     }
 
-    // Only for who also calls serve(): nothing else writes the item.
-    bool isServing(quint64 device) const { return m_item.device == device && isRunning(); }
+    // Of the item that is being served. Only for who also calls serve(): nothing else writes it.
+    const Downloader& downloader() const { return m_item.downloader; }
 
     // Ends the blocking calls of the worker's socket.
     void cutConnection()
@@ -122,11 +90,7 @@ protected:
         } catch (...) {
             logMessage(kLogFatal, "WorkerThread caught an unknown exception");
         }
-        const bool isAnswered = item.socket && hasSentAll(*item.socket);
-        const bool peerTalks = isAnswered && item.socket->bytesAvailable() > 0;
         ZT::SslSocket::closeAndDeleteSocket(item.socket);
-        if (isAnswered && m_descriptor >= 0)
-            linger(m_descriptor, peerTalks);
         lock.lock();
         if (m_descriptor >= 0)
             ::close(std::exchange(m_descriptor, -1));
@@ -201,6 +165,22 @@ void adjustSize(Pool& pool)
     logMessage(kLogInfo, "changed worker pool size: %1", pool.size);
 }
 
+bool mayHaveAnother(const Pool& pool, const Downloader& downloader)
+{
+    if (downloader.certificate == 0)
+        return true;
+    int own = 0, boosters = 0;
+    for (const WorkerThread* worker : pool.workers) {
+        const Downloader& other = worker->downloader();
+        if (other.certificate == 0 || !worker->isRunning())
+            continue;
+        own += other.certificate == downloader.certificate;
+        boosters += other.isBooster;
+    }
+    const int all = static_cast<int>(pool.size);
+    return downloader.isBooster ? own < all / 2 && boosters < all / 4 * 3 : own < kWorkersOfDevice;
+}
+
 DispatchResult dispatchToWorker(Pool& pool, const ServerWorkItemNetwork& item)
 {
     if (pool.workers.empty()) {
@@ -213,10 +193,7 @@ DispatchResult dispatchToWorker(Pool& pool, const ServerWorkItemNetwork& item)
         logMessage(kLogTrace,
                    "WorkerThreadPool::dispatchWorkItem(). after init(). nRunningWorkerThreads:%1",
                    pool.running());
-    const auto isForDevice = [&](const WorkerThread* worker) {
-        return worker->isServing(item.device);
-    };
-    if (item.device != 0 && std::ranges::count_if(pool.workers, isForDevice) >= kWorkersPerDevice)
+    if (!mayHaveAnother(pool, item.downloader))
         return DispatchResult::NoFreeWorker;
     const auto idle = std::ranges::find_if_not(pool.workers, &QThread::isRunning);
     const bool served = idle != pool.workers.end() && (*idle)->serve(item);
@@ -244,6 +221,49 @@ DispatchResult dispatchToLoader(Pool& pool, const ServerWorkItemNetwork& item)
                    : DispatchResult::Dispatched;
 }
 
+// A download that found no free worker, on its socket's thread.
+class WaitingDownload : public QObject {
+public:
+    WaitingDownload(const BoosterRequest& request, ZT::SslSocket* socket, Downloader downloader)
+        : QObject(socket->parent()), m_request(request), m_socket(socket), m_downloader(downloader)
+    {
+        m_timer.start(kAttemptMs, this);
+    }
+
+protected:
+    void timerEvent(QTimerEvent*) override
+    {
+        if (!m_socket)
+            return deleteLater();
+        const bool isConnected = m_socket->state() == QAbstractSocket::ConnectedState;
+        if (isConnected && dispatchRequestToWorkerPool(m_request, m_socket, false, m_downloader) ==
+                               DispatchResult::Dispatched) {
+            m_socket.clear(); // before anything else: it has another thread now
+        } else if (!isConnected) {
+            m_socket->refuse();
+        } else if (m_deadline.hasExpired()) {
+            static LogThrottle throttle;
+            throttle.log(kLogWarn, "No worker is free for a download of %1, closing its connection",
+                         m_socket->peerAddress().toString());
+            static Monitoring::Counter refused("downloads_refused_total",
+                                               "downloads that found no free worker in time");
+            refused.increment();
+            m_socket->refuse();
+        } else {
+            return;
+        }
+        m_timer.stop();
+        deleteLater();
+    }
+
+private:
+    const BoosterRequest m_request;
+    QPointer<ZT::SslSocket> m_socket;
+    const Downloader m_downloader;
+    const QDeadlineTimer m_deadline{ZT::socketTimes().freeWorker};
+    QBasicTimer m_timer;
+};
+
 } // namespace
 
 void swapServerWorkItemByteOrder(ServerWorkItemNetwork& item)
@@ -265,7 +285,7 @@ void dumpServerWorkItem(const ServerWorkItemNetwork& item)
 }
 
 DispatchResult dispatchRequestToWorkerPool(const BoosterRequest& request, ZT::SslSocket* socket,
-                                           bool useLoader, quint64 device)
+                                           bool useLoader, Downloader downloader)
 {
     const bool isFork =
         request.subType == kREQUEST_DATA_FORK || request.subType == kREQUEST_RESOURCE_FORK;
@@ -277,9 +297,19 @@ DispatchResult dispatchRequestToWorkerPool(const BoosterRequest& request, ZT::Ss
     item.fileOffset = quint64{request.param4} << 32 | request.param3;
     item.requestType = request.type;
     item.socket = socket;
-    item.device = device;
+    item.downloader = downloader;
     return WorkerThreadPool::dispatchWorkItem(item, useLoader ? WorkerThreadPool::Loader
                                                               : WorkerThreadPool::Worker);
+}
+
+void downloadWhenWorkerIsFree(const BoosterRequest& request, ZT::SslSocket* socket,
+                              Downloader downloader)
+{
+    if (dispatchRequestToWorkerPool(request, socket, false, downloader) ==
+        DispatchResult::Dispatched)
+        return;
+    socket->serveNoMore();
+    new WaitingDownload(request, socket, downloader);
 }
 
 void disableWorkerPoolFileLimitManagement()

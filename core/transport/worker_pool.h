@@ -1,10 +1,17 @@
 // Downloads run for minutes: each gets a thread of its own, from a fixed number, and takes its
-// socket along. There is no queue: without a free worker the request stays with its caller.
+// socket along. However slow some peers are, the others find workers: a device may have 16 of the
+// 128, a booster half of them, and all boosters together three quarters.
 #pragma once
 
 #include "transport/ssl_socket.h"
 
 #include <functional>
+
+// Who asks, as far as it counts for the number of workers.
+struct Downloader {
+    quint64 certificate = 0; // any number that tells it from others; 0: nobody's, without a limit
+    bool isBooster = false;
+};
 
 // What a download request asks for.
 struct ServerWorkItemNetwork {
@@ -17,7 +24,7 @@ struct ServerWorkItemNetwork {
     quint64 fileSize = 0;
     quint32 fileCRC = 0; // of the copy that the client has; 0 for none
     ZT::SslSocket* socket = nullptr;
-    quint64 device = 0; // that may only have some of the workers; 0 for a booster
+    Downloader downloader = {};
 };
 
 // Between host order and big-endian, in place.
@@ -34,7 +41,12 @@ enum class DispatchResult {
 [[nodiscard]] DispatchResult dispatchRequestToWorkerPool(const BoosterRequest& request,
                                                          ZT::SslSocket* socket,
                                                          bool useLoader = false,
-                                                         quint64 device = 0);
+                                                         Downloader downloader = {});
+
+// The same for a request handler, which gives the socket away: where no worker is free, the
+// download waits for one for ten seconds, and then its connection is closed.
+void downloadWhenWorkerIsFree(const BoosterRequest& request, ZT::SslSocket* socket,
+                              Downloader downloader);
 
 // The first download then leaves the pool's size as it is, however few files the system allows.
 void disableWorkerPoolFileLimitManagement();

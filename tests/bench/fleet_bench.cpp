@@ -5,6 +5,7 @@
 //     bench_fleet [CLIENTS]    the smaller fleet, 25,000 unless told; a multiple of 250
 #include "admindb/locks.h"
 #include "bench/own_folders_main.h"
+#include "bench/returning_fleet.h"
 #include "bench/tls_yardsticks.h"
 #include "runtime/db/query.h"
 #include "runtime/db/transaction.h"
@@ -23,6 +24,8 @@
 #include <span>
 #include <thread>
 
+#include <sys/resource.h>
+
 namespace {
 
 using namespace std::chrono_literals;
@@ -37,6 +40,7 @@ constexpr int kFilesetsOfAClient = 10;
 constexpr int kBoosters = 4;   // and as many IO threads
 constexpr int kArchived = 100; // the last clients, which administrators lock out at last
 constexpr quint16 kPort = 20017;
+constexpr int kReturning = 25'000; // devices that come back at the same moment, at most
 constexpr int kPatienceMs = 600'000;
 
 void require(bool condition, const char* otherwise)
@@ -333,8 +337,10 @@ Figures measure(int clients)
 {
     QDir(defaultServerBasePath()).removeRecursively();
     QDir(logFolderPath()).removeRecursively();
-    createSettings(QSettings::SystemScope, "zephtor", "ztxserver")
-        ->setValue("ioThreadCount", kBoosters);
+    const auto settings = createSettings(QSettings::SystemScope, "zephtor", "ztxserver");
+    settings->setValue("ioThreadCount", kBoosters);
+    settings->setValue("socketCount", kReturning);
+    settings->sync();
     AdminServer admin;
     TestDatabase& database = admin.system.database;
     admin.system.runTestCa({"issue", "booster", "--san", "DNS:booster.nats.zephtor"});
@@ -355,6 +361,14 @@ Figures measure(int clients)
         std::this_thread::sleep_for(20ms);
     }
 
+    figures.watch("all come back at once", [&] {
+        const int devices = std::min(clients, kReturning);
+        const std::shared_ptr<SSL_CTX> booster(clientContext(certificatesPath(), "booster"),
+                                               SSL_CTX_free);
+        const int attempts =
+            ReturningFleet(booster.get(), kPort, tickleOf(0)).comeBack(devices, kBoosters);
+        std::printf("%d devices came back with %d connections\n", devices, attempts);
+    });
     figures.watch("logons", [&] { relay(clients, &Booster::logOn); });
     figures.watch("tickles", [&] { relay(clients, &Booster::tickle); });
     const int model = Booster().tickle(0);
@@ -475,5 +489,7 @@ void run(int clients)
 
 int main(int argc, char** argv)
 {
+    const rlimit files{3 * kReturning, 3 * kReturning}; // for the servers, too
+    setrlimit(RLIMIT_NOFILE, &files);
     return measureInOwnFolders(argc, argv, [&] { run(argc > 1 ? atoi(argv[1]) : 25'000); });
 }

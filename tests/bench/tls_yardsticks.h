@@ -72,11 +72,12 @@ private:
     SSL* m_tls;
 };
 
-inline SSL_CTX* clientContext(const QString& folder)
+inline SSL_CTX* clientContext(const QString& folder, const QString& identity = "device")
 {
+    const QString path = folder + '/' + identity;
     SSL_CTX* const context = SSL_CTX_new(TLS_client_method());
-    SSL_CTX_use_certificate_file(context, qPrintable(folder + "/device.crt"), SSL_FILETYPE_PEM);
-    SSL_CTX_use_PrivateKey_file(context, qPrintable(folder + "/device.key"), SSL_FILETYPE_PEM);
+    SSL_CTX_use_certificate_file(context, qPrintable(path + ".crt"), SSL_FILETYPE_PEM);
+    SSL_CTX_use_PrivateKey_file(context, qPrintable(path + ".key"), SSL_FILETYPE_PEM);
     return context;
 }
 

@@ -3,6 +3,7 @@
 #include "clientserver/request_channel.h"
 #include "filesets/store/fileset_paths.h"
 #include "messaging/message.h"
+#include "runtime/host/files.h"
 #include "runtime/paths.h"
 #include "support/database.h"
 #include "support/own_folders.h"
@@ -10,7 +11,10 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <thread>
+
+#include <fcntl.h>
 
 namespace {
 
@@ -31,7 +35,7 @@ FilesetDependencyMap needs(const std::vector<std::pair<quint32, int>>& links)
 
 Chains waiting(ucgid_t client = 7)
 {
-    return readReinstallList(client).chains;
+    return waitingReinstalls(client);
 }
 
 } // namespace
@@ -40,12 +44,15 @@ TEST(ReinstallFiles, HoldOneChainForEachFileset)
 {
     if (!inOwnDataFolder())
         return;
-    writeReinstallFile(7, {7, 8, 12});
-    writeReinstallFile(7, {20});
+    addReinstall(7, {7, 8, 12});
+    addReinstall(7, {20});
     const Chains delivered = waiting();
     EXPECT_EQ(delivered, (Chains{{7, 8, 12}, {20}}));
-    writeReinstallFile(7, {9, 12});
-    const QByteArray file = readReinstallList(7).file;
+    addReinstall(7, {9, 12});
+    saveReinstalls();
+    const QString path = reinstallFolderPath(serverPaths().dataFolder, 7);
+    const QByteArray file = readFileContents(path);
+    EXPECT_EQ(file, reinstallDocument(waiting()));
     EXPECT_EQ(file.mid(file.indexOf("<begin>")), QByteArray("<begin>\n"
                                                             "<chainFsId-1><ASCII><2><20>\n"
                                                             "<fsID-1><UINT32><2><20>\n"
@@ -57,14 +64,15 @@ TEST(ReinstallFiles, HoldOneChainForEachFileset)
     removeDeliveredReinstalls(7, delivered);
     EXPECT_EQ(waiting(), (Chains{{9, 12}})) << "it came meanwhile";
     removeDeliveredReinstalls(7, waiting());
-    EXPECT_FALSE(QFile::exists(reinstallFolderPath(serverPaths().dataFolder, 7)));
+    saveReinstalls();
+    EXPECT_FALSE(QFile::exists(path));
 
     {
         std::vector<std::jthread> writers;
         for (quint32 first = 100; first <= 400; first += 100)
             writers.emplace_back([first] {
                 for (quint32 fileset = first; fileset < first + 20; ++fileset)
-                    writeReinstallFile(7, {fileset});
+                    addReinstall(7, {fileset});
             });
     }
     EXPECT_EQ(waiting().size(), 80u);
@@ -143,22 +151,32 @@ TEST(ReinstallFiles, AnAnswerHasLeftOnlyWhenThePeerTakesIt)
     EXPECT_TRUE(waitFor([&] { return left == 1; }));
 }
 
-// A device can ask for them itself, and they are read on the thread that serves all devices.
-TEST(ReinstallFiles, AreReadInATimeThatGrowsOnlyWithTheirSize)
+// A device can ask for them itself, on the thread that serves all devices.
+TEST(ReinstallFiles, WaitForNoFileAndOutlastARestart)
 {
     if (!inOwnDataFolder())
         return;
-    const auto costOf = [](quint32 count) {
-        for (quint32 fileset = quint32(waiting().size()) + 1; fileset <= count; ++fileset)
-            writeReinstallFile(7, {fileset});
-        std::clock_t least = std::numeric_limits<std::clock_t>::max();
-        for (int attempt = 0; attempt < 10; ++attempt) {
-            const std::clock_t start = std::clock();
-            EXPECT_EQ(waiting().size(), count);
-            least = std::min(least, std::clock() - start);
-        }
-        return least;
-    };
-    const std::clock_t few = costOf(30);
-    EXPECT_LT(costOf(600), 60 * std::max<std::clock_t>(few, 20));
+    const QString folder = serverPaths().dataFolder + "/REINSTALL";
+    ASSERT_TRUE(QDir().mkpath(folder));
+    QFile stored(folder + "/ZT5000000000FR");
+    ASSERT_TRUE(stored.open(QIODevice::WriteOnly));
+    stored.write(reinstallDocument({{3, 4}}));
+    stored.close();
+    loadReinstalls();
+    EXPECT_EQ(waiting(5'000'000'000), (Chains{{3, 4}}));
+
+    // Like a disk that hangs: whoever opens the file waits for the end of this lease.
+    std::signal(SIGIO, SIG_IGN);
+    QFile slow(folder + "/ZT7FR.new");
+    ASSERT_TRUE(slow.open(QIODevice::WriteOnly));
+    ASSERT_EQ(fcntl(slow.handle(), F_SETLEASE, F_WRLCK), 0);
+    QElapsedTimer clock;
+    clock.start();
+    for (quint32 fileset = 1; fileset <= 1100; ++fileset)
+        addReinstall(7, {fileset});
+    EXPECT_EQ(waiting().size(), 1000u);
+    EXPECT_LT(clock.elapsed(), 5000);
+    slow.close();
+    saveReinstalls();
+    EXPECT_EQ(readFileContents(folder + "/ZT7FR"), reinstallDocument(waiting()));
 }

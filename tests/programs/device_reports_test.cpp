@@ -165,7 +165,8 @@ TEST(DeviceReports, ThatAreDamagedOrTooLargeGetNoAnswer)
         {kTls, "ZTtk" + padded, "Illegal tickle message"},
         {kTls, "Z2BL" + padded, "Illegal logon message"},
         {kTls, "ZTgr" + padded, "Illegal restrictions request"},
-        {kTls, "fsV2" + payload("endless", serializeToByteArray(endless)), "too many reports wait"},
+        {kTls, "fsV2" + payload("endless", serializeToByteArray(endless)),
+         "it has too many entries"},
     };
     for (const auto& c : cases)
         EXPECT_TRUE(fleet.isRefused(c.road, "one", c.request, c.why)) << qPrintable(c.request);

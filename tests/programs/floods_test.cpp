@@ -1,5 +1,6 @@
 // How much memory devices can make the client server process hold.
 
+#include "filesets/formats/manifest_blob.h"
 #include "rest/rest_client.h"
 #include "support/client_server.h"
 
@@ -16,13 +17,14 @@ TEST(Senders, ShareOneBudgetForUnfinishedRequests)
     ClientServer server;
     server.addClient(101);
     server.issue("own", "M101");
+    server.issue("booster", "B", ClientServer::kBoosterName); // which may hold any number
     server.start();
     const qint64 before = peakMemoryMiB(*server.process);
     const QByteArray piece(1 << 20, 'x');
     for (int round = 1; round <= 2; ++round) {
         std::vector<std::unique_ptr<QSslSocket>> flood;
         for (int i = 0; i < 132; ++i) {
-            flood.push_back(server.connect("own", 20019));
+            flood.push_back(server.connect("booster", 20019));
             flood.back()->write(requestBytes("Z2BL").replace(24, 4, "\0\x40\0\0", 4));
             flood.back()->waitForBytesWritten();
         }
@@ -57,40 +59,50 @@ TEST(Senders, ShareOneBudgetOnTheBus)
     server.addClient(101);
     server.issue("own", "M101");
     server.addRow("own", 101);
+    // A policy of the client, whose container everybody who asks has to open.
+    gpb_client::UserManifestResponse model;
+    gpb_client::UserManifest& manifest = *model.add_manifests();
+    manifest.set_model_number(2);
+    manifest.set_user_id(101);
+    gpb_client::UserManifestRestriction& policy = *manifest.add_restrictions();
+    policy.set_bundle_id("bundle");
+    policy.set_fileset_id(7);
+    policy.set_fileset_version(1);
+    server.database().run(
+        fillText("INSERT INTO admin.name_value_pair (name, value) VALUES ('%1', '\\x%2'), "
+                 "('model_info', '\\x0802')",
+                 userManifestResponseCacheKey(), serializeToByteArray(model).toHex()));
     server.start();
-    const QByteArray tickle =
-        requestBytes("ZTtk", 0, "\x08\x65\x10\x01") + QByteArray(1'000'000, 'x');
-    const msg::Headers proof = server.proof("own", tickle);
-    const QString folder = "/usr/local/zephtor/ztxserver/Data Folder/REINSTALL";
+    const QByteArray question = requestBytes("ZTgr", 0, "\x08\x65") + QByteArray(1'000'000, 'x');
+    const msg::Headers proof = server.proof("own", question);
+    const QString folder = "/usr/local/zephtor/ztxserver/Data Folder/FILESETS";
     ASSERT_TRUE(QDir().mkpath(folder));
     std::signal(SIGIO, SIG_IGN);
     const qint64 before = peakMemoryMiB(*server.process);
     for (int round = 1; round <= 2; ++round) {
-        // Like a disk that hangs: whoever opens the client's file waits for the end of this lease.
-        QFile file(folder + "/ZT101FR");
+        // Like a disk that hangs: whoever opens the container waits for the end of this lease.
+        QFile file(folder + "/ZT7F");
         ASSERT_TRUE(file.open(QIODevice::WriteOnly));
         ASSERT_EQ(fcntl(file.handle(), F_SETLEASE, F_WRLCK), 0);
         BusPeer::Inbox inbox = server.bus.inbox();
-        int answered = 0, refused = 0;
-        const auto comeBack = [&](int count) {
+        int refused = 0;
+        const auto areRefused = [&](int count) {
             return waitFor([&] {
                 while (const auto answer = inbox.next())
-                    ++(answer->isEmpty() ? refused : answered);
-                return answered + refused >= count;
+                    refused += answer->isEmpty();
+                return refused >= count;
             });
         };
         // Each counts twice, so 33 fit. Not faster than they are refused: the library drops them.
         for (int sent = 20; sent <= 200; sent += 20) {
             for (int i = 0; i < 20; ++i)
-                server.ask(tickle, proof, inbox.subject);
-            ASSERT_TRUE(comeBack(sent - 33));
+                server.ask(question, proof, inbox.subject);
+            ASSERT_TRUE(areRefused(sent - 33));
         }
         EXPECT_EQ(server.logOnOverTls("own", 101), 101u);
         file.remove();
         EXPECT_EQ(server.logOnOverBus("own", 101), 101u);
-        EXPECT_TRUE(comeBack(200));
-        EXPECT_GT(refused, answered);
-        EXPECT_GT(answered, 0);
+        EXPECT_LT(refused, 200);
         EXPECT_LT(peakMemoryMiB(*server.process) - before, 64 + 80) << round;
     }
 }

@@ -18,6 +18,10 @@ public:
         m_handler(socket);
         return 0;
     }
+    bool mayHoldMany(const QSslCertificate&) const override
+    {
+        return !TlsServer::limitsCertificates;
+    }
 
 private:
     const TlsServer::Handler m_handler;

@@ -26,6 +26,8 @@ public:
     ~TlsServer();
 
     static TestCa& ca(); // one for all tests of a program
+    // Otherwise each certificate may hold any number of connections.
+    static inline std::atomic<bool> limitsCertificates{false};
     // Makes the server know what its CA has revoked.
     static void refreshRevocations();
 

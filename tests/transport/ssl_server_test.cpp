@@ -8,6 +8,7 @@
 
 #include <gtest/gtest.h>
 
+#include <arpa/inet.h>
 #include <netinet/in.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
@@ -61,6 +62,19 @@ QByteArray talkWithOpenSsl(quint16 port, const QString& certificate, const QByte
     client.write(request);
     EXPECT_TRUE(waitFor([&] { return client.state() == QProcess::NotRunning; }));
     return client.readAllStandardOutput();
+}
+
+// A plain connection that says nothing.
+int connectFrom(const char* address, quint16 port)
+{
+    const int client = ::socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in from{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {}, .sin_zero = {}};
+    inet_pton(AF_INET, address, &from.sin_addr);
+    EXPECT_EQ(::bind(client, reinterpret_cast<sockaddr*>(&from), sizeof from), 0);
+    sockaddr_in to{.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {}, .sin_zero = {}};
+    to.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    EXPECT_EQ(::connect(client, reinterpret_cast<sockaddr*>(&to), sizeof to), 0);
+    return client;
 }
 
 } // namespace
@@ -464,6 +478,46 @@ TEST_F(SslServerTest, keeps_a_connection_only_while_it_takes_its_answers)
     }));
 }
 
+// Whoever has asked for more than is served learns all that was answered, late as it may read it.
+TEST_F(SslServerTest, loses_no_answer_when_it_ends_a_session)
+{
+    const QByteArray answer(300'000, 'x');
+    std::atomic<int> served{0}, taken{0};
+    const TlsServer server([&](SslSocket*& socket) {
+        BoosterRequest request;
+        readBoosterRequest(*socket, request);
+        if (++served == 5)
+            return SslSocket::closeAndDeleteSocket(socket); // as after a request that failed
+        socket->setStaleCheck(true);
+        socket->writeRawData(answer.constData(), answer.size());
+        socket->whenTaken([&] { ++taken; });
+    });
+    QByteArray requests;
+    for (int i = 0; i < 1000; ++i)
+        requests += requestBytes("ZBHB");
+    TlsPeer booster(server);
+    booster.socket().setReadBufferSize(20);
+    booster.send(requests);
+    ASSERT_TRUE(waitFor([&] { return served == 5; }));
+    booster.send(requests);
+    EXPECT_FALSE(waitFor([&] { return taken == 4; }, 500));
+    booster.socket().setReadBufferSize(0);
+    EXPECT_EQ(booster.read(4 * answer.size()).size(), 4 * answer.size());
+    EXPECT_TRUE(waitFor([&] { return taken == 4; }));
+    EXPECT_TRUE(booster.isCutOff());
+    expectNobodyIsLeft();
+
+    // One that goes without its answer.
+    served = taken = 0;
+    TlsPeer leaving(server);
+    leaving.socket().setReadBufferSize(20);
+    leaving.send(requests);
+    ASSERT_TRUE(waitFor([&] { return served == 5; }));
+    leaving.socket().abort();
+    expectNobodyIsLeft();
+    EXPECT_EQ(taken, 0);
+}
+
 // The system holds a small piece back until the one before it is acknowledged, which a peer that
 // waits for the rest does 40 ms later.
 TEST_F(SslServerTest, sends_the_end_of_an_answer_at_once)
@@ -524,11 +578,60 @@ TEST_F(SslServerTest, keeps_the_cap_in_a_burst)
     EXPECT_TRUE(waitFor([&] { return served == kPeers; }, 200'000)) << served;
     for (auto& peer : peers)
         EXPECT_EQ(peer->read(32), requestBytes("ZBHB"));
-    EXPECT_LE(most, 100);
+    EXPECT_LE(most, 100 + Entrance::kHandshakes);
     EXPECT_GT(most, 50);
     expectNobodyIsLeft();
     peers.clear();
     EXPECT_TRUE(waitFor([&] { return openSockets() == socketsBefore; }));
+}
+
+TEST_F(SslServerTest, lets_silent_strangers_delay_nobody)
+{
+    ZT::socketTimes().firstData = 60'000;
+    const TlsServer server(echo);
+    std::vector<int> strangers;
+    for (int i = 0; i < 700; ++i) {
+        for (const quint16 port : {server.port(), server.highPriorityPort()})
+            strangers.push_back(connectFrom("127.0.0.9", port));
+    }
+    ASSERT_TRUE(waitFor([] { return ConnectionPlace::taken() >= 900; }));
+    for (const quint16 port : {server.port(), server.highPriorityPort()}) {
+        TlsPeer device(port);
+        device.send(requestBytes("ZBHB"));
+        EXPECT_EQ(device.read(32), requestBytes("ZBHB"));
+    }
+    EXPECT_EQ(Monitoring::Gauge("tcp_is_listening", "").value(), 1);
+    for (const int stranger : strangers)
+        ::close(stranger);
+    expectNobodyIsLeft();
+}
+
+TEST_F(SslServerTest, limits_the_connections_of_one_certificate)
+{
+    TlsServer::limitsCertificates = true;
+    TlsServer::ca().run({"issue", "other_device"});
+    const TlsServer server(echo);
+    std::vector<std::unique_ptr<TlsPeer>> greedy;
+    const auto connect = [&](quint16 port) {
+        greedy.push_back(std::make_unique<TlsPeer>(port));
+        return waitFor([&] { return greedy.back()->socket().isEncrypted(); });
+    };
+    for (int i = 0; i < 64; ++i)
+        ASSERT_TRUE(connect(i % 2 ? server.port() : server.highPriorityPort()));
+    ASSERT_TRUE(connect(server.port()));
+    EXPECT_TRUE(greedy.back()->isCutOff(2000));
+    TlsPeer other(server, "other_device");
+    other.send(requestBytes("ZBHB"));
+    EXPECT_EQ(other.read(32), requestBytes("ZBHB"));
+
+    greedy.front()->send(requestBytes("ZBHB"));
+    EXPECT_TRUE(greedy.front()->isCutOff());
+    TlsPeer next(server);
+    next.send(requestBytes("ZBHB"));
+    EXPECT_EQ(next.read(32), requestBytes("ZBHB"));
+    greedy.clear();
+    expectNobodyIsLeft();
+    TlsServer::limitsCertificates = false;
 }
 
 TEST_F(SslServerTest, exempts_the_high_priority_port_from_the_cap)
@@ -537,7 +640,10 @@ TEST_F(SslServerTest, exempts_the_high_priority_port_from_the_cap)
     const TlsServer server(echo);
     Monitoring::Gauge listening("tcp_is_listening", "");
     auto first = std::make_unique<TlsPeer>(server);
-    ASSERT_TRUE(waitFor([&] { return first->socket().isEncrypted(); }));
+    ASSERT_TRUE(waitFor([&] {
+        SslServer::instance().pauseAccepting(false); // which looks at the cap
+        return first->socket().isEncrypted() && listening.value() == 0;
+    }));
     TlsPeer second(server);
     second.send(requestBytes("ZBHB"));
     TlsPeer urgent(server.highPriorityPort());

@@ -164,7 +164,7 @@ TEST(WorkerPool, runs_128_downloads_at_once_and_refuses_more)
     EXPECT_TRUE(waitFor([&] { return openSockets() == socketsBefore; }));
 }
 
-TEST(WorkerPool, leaves_workers_to_others_however_much_one_device_asks_for)
+TEST(WorkerPool, leaves_workers_to_others_however_much_one_asks_for)
 {
     std::counting_semaphore<> mayEnd{0}, ended{0};
     const Downloads downloads([&](ServerWorkItemNetwork&) {
@@ -176,20 +176,63 @@ TEST(WorkerPool, leaves_workers_to_others_however_much_one_device_asks_for)
         while (count-- > 0)
             ended.acquire();
     };
-    const auto started = [](int count, quint64 device) {
+    const auto started = [](int count, Downloader downloader) {
         int result = 0;
         for (int i = 0; i < count; ++i)
-            result += dispatchRequestToWorkerPool({}, nullptr, false, device) ==
+            result += dispatchRequestToWorkerPool({}, nullptr, false, downloader) ==
                       DispatchResult::Dispatched;
         return result;
     };
-    EXPECT_EQ(started(20, 7), 16);
-    EXPECT_EQ(started(20, 8), 16);
-    EXPECT_EQ(started(20, 0), 20);
-    end(52);
+    EXPECT_EQ(started(kWorkers, {1, true}), 64);
+    EXPECT_EQ(started(kWorkers, {2, true}), 32);
+    EXPECT_EQ(started(kWorkers, {3, true}), 0);
+    EXPECT_EQ(started(20, {7}), 16);
+    EXPECT_EQ(started(20, {8}), 16);
+    end(kWorkers);
     ASSERT_TRUE(waitFor([] { return WorkerThreadPool::runningWorkerCount() == 0; }));
-    EXPECT_EQ(started(1, 7), 1);
+    EXPECT_EQ(started(1, {7}), 1);
     end(1);
+}
+
+TEST(WorkerPool, lets_a_download_wait_for_a_free_worker)
+{
+    const TlsServer server([](SslSocket*& socket) {
+        BoosterRequest request;
+        readBoosterRequest(*socket, request);
+        downloadWhenWorkerIsFree(request, std::exchange(socket, nullptr), {7});
+    });
+    std::counting_semaphore<> mayEnd{0};
+    std::atomic<int> running{0};
+    const Downloads downloads([&](ServerWorkItemNetwork& item) {
+        ++running;
+        mayEnd.acquire();
+        item.socket->writeRawData("file", 4);
+    });
+    std::vector<std::unique_ptr<TlsPeer>> peers;
+    const auto ask = [&]() -> TlsPeer& {
+        peers.push_back(std::make_unique<TlsPeer>(server));
+        peers.back()->send(requestBytes("dlFI", 'D'));
+        return *peers.back();
+    };
+    for (int i = 0; i < 16; ++i)
+        ask();
+    ASSERT_TRUE(waitFor([&] { return running == 16; }));
+    TlsPeer& waiting = ask();
+    EXPECT_FALSE(waiting.isCutOff(1000));
+    EXPECT_EQ(running, 16);
+    mayEnd.release();
+    EXPECT_TRUE(waitFor([&] { return running == 17; }));
+
+    ZT::socketTimes().freeWorker = 300;
+    const Monitoring::Counter refused("downloads_refused_total", "");
+    EXPECT_TRUE(ask().isCutOff());
+    EXPECT_EQ(refused.value(), 1);
+    ask().socket().abort(); // one that leaves while it waits
+    mayEnd.release(16);
+    EXPECT_EQ(waiting.read(4), "file");
+    peers.clear();
+    EXPECT_TRUE(waitFor([] { return ConnectionPlace::taken() == 0; }));
+    ZT::socketTimes() = {};
 }
 
 TEST(WorkerPool, closes_the_connection_however_a_download_ends)

@@ -25,8 +25,9 @@ Transfer::Transfer(const ServerWorkItemNetwork& item)
 
 QByteArray Transfer::read(quint64 size, int timesInMemory)
 {
-    const bool isAllowed = size <= kMaxFrameSize &&
-                           (item.device == 0 || qint64(size) * timesInMemory <= kMostOfDevice);
+    const bool isDevice = item.downloader.certificate != 0 && !item.downloader.isBooster;
+    const bool isAllowed =
+        size <= kMaxFrameSize && (!isDevice || qint64(size) * timesInMemory <= kMostOfDevice);
     if (isAllowed)
         m_memory = requestMemory.take(qint64(size) * timesInMemory);
     QByteArray bytes;

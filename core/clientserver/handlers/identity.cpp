@@ -1,6 +1,7 @@
 #include "clientserver/handlers/identity.h"
 
 #include "clientserver/cache/server_db_cache.h"
+#include "clientserver/handlers/report.h"
 #include "clientserver/smart_groups.h"
 #include "proto/messages.h"
 #include "runtime/log_throttle.h"
@@ -16,8 +17,10 @@ bool ZTServerHandleIdentity(const BoosterRequest& request, RequestChannel& chann
         return false;
     }
     gpb_server::ClientIdentitySet identities;
-    if (!readProtobufFromByteArray(identities, payload))
+    if (const char* const why = parseReport(identities, payload)) {
+        throttle.log(kLogFatal, "Illegal %1 packet received: %2", "ClientIdentity", why);
         return false;
+    }
     // Who names itself with 64 bits understands groups with as many.
     const bool isWide = identities.ucgid() != 0;
     const ucgid_t client = isWide ? identities.ucgid() : request.ucgId;

@@ -1,6 +1,7 @@
 #include "clientserver/handlers/status.h"
 
 #include "clientserver/cache/server_db_cache.h"
+#include "clientserver/handlers/report.h"
 #include "clientserver/reinstall_files.h"
 #include "proto/messages.h"
 #include "rest/django_service.h"
@@ -63,7 +64,7 @@ bool refuseForLackOfRoom(ucgid_t id)
 
 // Of a known client. `reinstalls` gets what is to go along with the answer.
 bool takeOldStatus(const BoosterRequest& request, const RequestChannel& channel,
-                   PendingReinstalls& reinstalls)
+                   std::vector<ReinstallChain>& reinstalls)
 {
     ServerDBCache& cache = ServerDBCache::instance();
     const ucgid_t id = request.ucgId;
@@ -80,7 +81,7 @@ bool takeOldStatus(const BoosterRequest& request, const RequestChannel& channel,
         return cache.updateFilesetStatus(id, std::move(status));
     } else if (kind == kKindOfClient && value != 0) {
         cache.updateUserStatus(id, qint32(value), channel.peerAddress());
-        reinstalls = readReinstallList(id);
+        reinstalls = waitingReinstalls(id);
     }
     return true;
 }
@@ -133,14 +134,14 @@ bool ZTServerHandleOldStatus(const BoosterRequest& request, RequestChannel& chan
     const ucgid_t id = request.ucgId;
     const auto client = cache.findClient(id);
     StatusAnswer answer{.modelNumber = cache.getModelNumber()};
-    PendingReinstalls reinstalls;
+    std::vector<ReinstallChain> reinstalls;
     if (client) {
         checkRequestUcgIdMatchesSignature(channel.sender(), id);
         if (!takeOldStatus(request, channel, reinstalls))
             return refuseForLackOfRoom(id);
         answer.client = request.ucgId;
         answer.standing = client->status != 0 ? Standing::Stop : Standing::CarryOn;
-        answer.reinstallFile = reinstalls.file;
+        answer.reinstallFile = reinstallDocument(reinstalls);
     } else if (desktopAutoAddApplies(request.platform)) {
         logMessage(kLogDebug,
                    "[%1] User ID %2 not found, but auto-enroll is enabled. Forcing the user to "
@@ -155,13 +156,13 @@ bool ZTServerHandleOldStatus(const BoosterRequest& request, RequestChannel& chan
     countStatusPackets(1);
 
     const bool isWritten = writeAnswer(request, channel, answer);
-    if (reinstalls.file.isEmpty())
+    if (reinstalls.empty())
         return isWritten;
     if (!isWritten) {
         logMessage(kLogInfo, "failed to send re-install file to client: %1", id);
         return false;
     }
-    channel.whenAnswerHasLeft([id, chains = std::move(reinstalls.chains)] {
+    channel.whenAnswerHasLeft([id, chains = std::move(reinstalls)] {
         logMessage(kLogInfo, "send re-install file to client: %1", id);
         removeDeliveredReinstalls(id, chains);
     });
@@ -197,8 +198,8 @@ bool ZTServerHandleFilesetStatus(const BoosterRequest& request, RequestChannel& 
         // The client only asks how it stands.
     } else if (!client && !desktopAutoAddApplies(request.platform)) {
         answer.standing = Standing::Stop;
-    } else if (!readProtobufFromByteArray(status, payload)) {
-        refuse("could not parse message");
+    } else if (const char* const why = parseReport(status, payload)) {
+        refuse(why);
     } else {
         if (status.fs_revision_id() == kWipeRevision && status.status() == kWipeStatus)
             takeWipeReport(sender, id);
@@ -218,9 +219,9 @@ bool ZTServerHandleFullStatus(const BoosterRequest& request, RequestChannel& cha
         return false;
     }
     gpb_client::FilesetStatusList list;
-    if (!readProtobufFromByteArray(list, payload)) {
-        throttle.log(kLogFatal, "Illegal full status received from %1, could not parse message",
-                     channel.peerAddress().toString());
+    if (const char* const why = parseReport(list, payload)) {
+        throttle.log(kLogFatal, "Illegal full status received from %1, %2",
+                     channel.peerAddress().toString(), why);
         return false;
     }
     const ucgid_t id = list.ucgid() ? list.ucgid() : request.ucgId;

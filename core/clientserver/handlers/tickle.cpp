@@ -106,7 +106,7 @@ bool ZTServerHandleTickle(const BoosterRequest& request, RequestChannel& channel
         describeClient(*client, response);
         if (client->prior_name != client->name)
             priorName = client->prior_name;
-        reinstalls = readReinstallList(id).chains;
+        reinstalls = waitingReinstalls(id);
         addReinstalls(reinstalls, response);
         addUpgrade(id, response);
     } else {

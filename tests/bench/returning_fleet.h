@@ -1,0 +1,105 @@
+// Devices that come back all at once, as after an outage, and try until they are answered.
+#pragma once
+
+#include "bench/tls_yardsticks.h"
+
+#include <openssl/err.h>
+#include <sys/epoll.h>
+
+#include <future>
+#include <vector>
+
+class ReturningFleet {
+public:
+    ReturningFleet(SSL_CTX* context, quint16 port, QByteArray request)
+        : m_context(context), m_port(port), m_request(std::move(request))
+    {}
+
+    // How many connections it took until all had the beginning of an answer.
+    int comeBack(int devices, int threads) const
+    {
+        std::vector<std::future<int>> parts;
+        for (int i = 0; i < threads; ++i)
+            parts.push_back(std::async(std::launch::async, [=, this] {
+                return comeBack(devices / threads + (i < devices % threads));
+            }));
+        int attempts = 0;
+        for (auto& part : parts)
+            attempts += part.get();
+        return attempts;
+    }
+
+private:
+    struct Device {
+        int socket = -1;
+        SSL* tls = nullptr;
+        bool hasAsked = false;
+    };
+
+    int comeBack(int devices) const
+    {
+        const int poll = epoll_create1(0);
+        std::vector<Device> fleet(static_cast<size_t>(devices));
+        for (Device& device : fleet)
+            open(device, poll);
+        int attempts = devices;
+        std::vector<epoll_event> events(512);
+        for (int left = devices; left > 0;) {
+            const int count = epoll_wait(poll, events.data(), int(events.size()), 600'000);
+            if (count <= 0)
+                throw std::runtime_error("devices wait in vain");
+            for (int i = 0; i < count; ++i) {
+                Device& device = *static_cast<Device*>(events[size_t(i)].data.ptr);
+                const int result = goOn(device);
+                if (result == SSL_ERROR_WANT_READ || result == SSL_ERROR_WANT_WRITE)
+                    continue;
+                SSL_free(device.tls);
+                ::close(device.socket);
+                if (result == SSL_ERROR_NONE) {
+                    --left;
+                } else {
+                    open(device, poll);
+                    ++attempts;
+                }
+            }
+        }
+        ::close(poll);
+        return attempts;
+    }
+
+    void open(Device& device, int poll) const
+    {
+        device.socket = ::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0);
+        device.tls = SSL_new(m_context);
+        device.hasAsked = false;
+        SSL_set_fd(device.tls, device.socket);
+        SSL_set_connect_state(device.tls);
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(m_port);
+        // One address has too few ports for a large fleet.
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK + quint32(device.socket % 200));
+        ::connect(device.socket, reinterpret_cast<sockaddr*>(&address), sizeof address);
+        epoll_event event{EPOLLIN | EPOLLOUT | EPOLLET, {.ptr = &device}};
+        epoll_ctl(poll, EPOLL_CTL_ADD, device.socket, &event);
+    }
+
+    // SSL_ERROR_NONE when the answer has begun.
+    int goOn(Device& device) const
+    {
+        ERR_clear_error();
+        if (!device.hasAsked) {
+            if (const int result = SSL_do_handshake(device.tls); result != 1)
+                return SSL_get_error(device.tls, result);
+            device.hasAsked = true;
+            SSL_write(device.tls, m_request.constData(), int(m_request.size()));
+        }
+        char answer[64];
+        const int count = SSL_read(device.tls, answer, sizeof answer);
+        return count > 0 ? SSL_ERROR_NONE : SSL_get_error(device.tls, count);
+    }
+
+    SSL_CTX* const m_context;
+    const quint16 m_port;
+    const QByteArray m_request;
+};
