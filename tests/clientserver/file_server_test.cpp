@@ -174,7 +174,43 @@ TEST(FileServer, ADownloadEndsWithTheBytesItBeganWith)
     EXPECT_EQ(store.get(fillText("dlFI:D id=%1 crc=%2", store.small, kCrcOfSmall)).body,
               "now longer");
     EXPECT_EQ(store.get(smallInfo).header->size(), 10u);
-    EXPECT_EQ(store.get(fillText("gFIN:F id=%1 version=2", store.revision)).header->status, 0);
+}
+
+// As after an update that has built its containers and then failed.
+TEST(FileServer, AContainerThatIsNewerThanTheManifestsIsThereForAllRequests)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Store store;
+    uploadFork(store.database(), store.small, "another");
+    store.publish();
+    const QByteArray container = readFileContents(filesetsZtFolderPath(store.data, store.revision));
+    const QString info = fillText("gFIN:F id=%1 version=", store.revision);
+    for (const char* version : {"1", "2"})
+        EXPECT_EQ(store.get(info + version).header->size(), quint64(container.size())) << version;
+    EXPECT_EQ(store.get(info + "3").header->status, -1);
+    EXPECT_EQ(store.get(fillText("dLAF file=%1:F:%2:1", store.revision, container.size())).body,
+              container);
+    const auto properties = messageIn<gpb_server::FilesetPropertiesList>(
+        store.get(fillText("ZSpt revision=%1:1", store.revision)).body);
+    EXPECT_TRUE(properties.fs_property(0).found());
+}
+
+TEST(FileServer, AFileThatIsRestoredIsThereAgain)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Store store;
+    const QString list = fillText("dLAF file=%1:D:9", store.small);
+    const QString info = fillText("gFIN:D id=%1", store.small);
+    EXPECT_EQ(store.get(list).body, "123456789");
+    writeFork(store.pathOf(store.small), "123");
+    store.get(list); // finds out while it sends
+    EXPECT_EQ(store.get(list).header->status, -1);
+    EXPECT_EQ(store.get(info).header->size(), 3u);
+    writeFork(store.pathOf(store.small), "123456789");
+    EXPECT_EQ(store.get(info).header->size(), 9u);
+    EXPECT_EQ(store.get(list).body, "123456789");
 }
 
 TEST(FileServer, TroubleHarmsOnlyItsOwnRequest)

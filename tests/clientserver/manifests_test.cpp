@@ -332,7 +332,7 @@ TEST(Restrictions, APolicyThatCannotBeReadFailsTheRequestAndIsLeftAlone)
         {file, "", "Error parsing policy fileset"},
         {container, records.left(59), "has damaged header"},
         {container, records.chopped(100), "error reading from local Fileset Container"},
-        {container, QByteArray(records).replace(19, 1, "\x09"), "has wrong version"},
+        {container, QByteArray(records).replace(19, 1, QByteArray(1, 0)), "has wrong version"},
         {container, QByteArray(records).replace(27, 1, QByteArray(1, 0)), "Wrong number of files"},
     };
     for (const auto& c : cases) {

@@ -30,7 +30,7 @@ std::vector<StoredFile> checkAllFilesetFiles(const Entries& entries, bool listMi
     static LogThrottle throttle;
     std::vector<StoredFile> missing;
     for (const ServerWorkItemNetwork& entry : entries) {
-        const std::optional<quint64> size = getFilesetFileSize(fileOf(entry));
+        const std::optional<quint64> size = getFilesetFileSize(fileOf(entry), entry.fileSize);
         if (size == entry.fileSize)
             continue;
         if (size)

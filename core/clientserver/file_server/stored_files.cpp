@@ -34,8 +34,11 @@ const char* complaintAbout(const ContainerError& error, const FilesetContainerHe
 
 bool isSoundFork(const StoredFile& fork, quint64 size, quint32 crc)
 {
-    if (size == 0 || crc == 0 || getFilesetFileSize(fork) != size ||
-        tryCrc32OfFile(fork.path()) == crc)
+    if (size == 0 || crc == 0 || getFilesetFileSize(fork, size) != size)
+        return true;
+    const std::optional<quint32> found = tryCrc32OfFile(fork.path());
+    if (found == crc ||
+        found == getCRCFromCRCFileForFileID(fork.id, fork.fork, serverPaths().dataFolder))
         return true;
     static LogThrottle throttle;
     throttle.log(kLogFatal, "%1 fork of fileID: %2 has an invalid crc",
@@ -52,7 +55,7 @@ QString StoredFile::path() const
                                               : filesetRevisionZtdPath(dataFolder, id, fork);
 }
 
-std::optional<quint64> getFilesetFileSize(const StoredFile& file)
+std::optional<quint64> getFilesetFileSize(const StoredFile& file, std::optional<quint64> expected)
 {
     if (file.fork == kREQUEST_FILESET_CONTAINER) {
         FilesetContainerDescriptor container{file.id, file.path()};
@@ -61,8 +64,9 @@ std::optional<quint64> getFilesetFileSize(const StoredFile& file)
     }
     if (!isFork(file.fork))
         return std::nullopt;
-    if (const std::optional<quint64> size = knownFileSize(file.id, file.fork))
-        return size;
+    if (expected && knownFileSize(file.id, file.fork) == expected)
+        return expected;
+    forgetFile(file.id, file.fork);
     const QFileInfo status(file.path());
     if (!status.isFile())
         return std::nullopt;
@@ -77,7 +81,7 @@ std::unique_ptr<QFile> openContainerOfVersion(FilesetContainerDescriptor& contai
     static LogThrottle throttle;
     try {
         std::unique_ptr<QFile> file = readFilesetContainerHeader(container);
-        if (container.header.revisionVersion == version)
+        if (container.header.revisionVersion >= version)
             return file;
     } catch (const ContainerError& error) {
         if (error.kind() == ContainerError::CannotOpen) {
@@ -102,7 +106,7 @@ std::optional<ContainerFileList> readFilesetContainerFileList(const StoredFile& 
         const std::unique_ptr<QFile> file = readFilesetContainerHeader(container);
         if (!hasBothTags(container.header))
             complaint = "local Fileset Container %1 has damaged header";
-        else if (container.header.revisionVersion != wanted.version)
+        else if (container.header.revisionVersion < wanted.version)
             complaint = "local Fileset Container %1 has wrong version";
         else
             return ContainerFileList{container.header.fileCount,
