@@ -28,7 +28,8 @@ struct Model {
             for (const auto& it : manifest.imagingfilesets())
                 words << fillText("image %1", it.revision_id());
             for (const auto& it : manifest.restrictions())
-                words << fillText("%1 of %2", it.bundle_id(), it.fileset_revision_id());
+                words << fillText("%1 of %2@%3", it.bundle_id(), it.fileset_revision_id(),
+                                  it.distance_to_target());
             lines[manifest.user_id()] = words.join(", ");
         }
         for (const auto& it : stored.duplicatemanifests())
@@ -151,22 +152,24 @@ TEST(ModelUpdate, WorksOutWhoGetsWhat)
     const quint32 policy = makeFileset(database, "Policy");
     uploadFile(database, policy, policyFile({"one", "two", "one"}));
     uploadFile(database, paint, "no policy");
-    associate(database, 2002, paint, "is_kiosk = 1, activate_date_time = 77");
+    associate(database, 2002, paint,
+              "is_kiosk = 1, activate_date_time = 77, license_assignment = 2");
     associate(database, 2000, suite);
     const quint32 pinned = associate(database, 3000, sums);
     associate(database, 2003, policy);
     associate(database, 3000, image, "is_imaging = 1");
     associate(database, 3003, 199, "is_imaging = 1");
     database.run(fillText("INSERT INTO admin.association_fileset_revision VALUES (%1, %2); "
-                          "INSERT INTO admin.fileset_dependencies VALUES (%3, %4, NULL, 0)",
-                          pinned, beta, paint, text));
+                          "INSERT INTO admin.fileset_dependencies VALUES (%3, %4, NULL, 0), "
+                          "(%4, %5, %2, 0), (%2, %3, NULL, 0)",
+                          pinned, beta, paint, text, sums));
     updateModel();
 
     EXPECT_EQ(model.manifests(),
               (QMap<quint64, QString>{
                   {0, ""},
                   {101, fillText("%1@1", paint)},
-                  {2003, fillText("one of %1, two of %1", policy)},
+                  {2003, fillText("one of %1@1, two of %1@1", policy)},
                   {3000, fillText("%1@1, %2@2, %3@0, image %4", paint, text, beta, image)},
                   {3001, fillText("%1@2, %2@2", text, sums)},
                   {3002, "C as 3001"},
@@ -174,9 +177,12 @@ TEST(ModelUpdate, WorksOutWhoGetsWhat)
     const gpb_client::UserManifestFileset& entry = model.stored.manifests(1).filesets(0);
     EXPECT_TRUE(entry.kiosk());
     EXPECT_EQ(entry.activate_time(), 77);
-    ASSERT_EQ(entry.dependencies_size(), 1);
-    EXPECT_EQ(entry.dependencies(0).fileset_revision_id(), text);
-    EXPECT_EQ(entry.dependencies(0).version(), 1u);
+    EXPECT_EQ(entry.license_assignment(), gpb_server::kAssignLicenseToDevice);
+    ASSERT_EQ(entry.dependencies_size(), 2); // though they form a circle
+    EXPECT_EQ(entry.dependencies(0).fileset_revision_id(), beta);
+    EXPECT_FALSE(entry.dependencies(0).revision_selected_by_default());
+    EXPECT_EQ(entry.dependencies(1).fileset_revision_id(), text);
+    EXPECT_EQ(entry.dependencies(1).version(), 1u);
 }
 
 } // namespace

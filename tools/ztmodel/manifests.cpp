@@ -180,14 +180,28 @@ private:
         entry.set_reboot_deadline_time(quint32(association.reboot_deadline_date_time));
         if (association.allowed_timeslot_id != 0)
             entry.set_allowed_timeslot_id(association.allowed_timeslot_id);
+        if (gpb_server::LicenseAssignmentType_IsValid(int(association.license_assignment)))
+            entry.set_license_assignment(
+                gpb_server::LicenseAssignmentType(association.license_assignment));
+        IDSet known{revision}; // they may form a circle
+        addDependencies(entry, revision, known);
+        return entry;
+    }
+
+    // Each once, after its own.
+    void addDependencies(gpb_client::UserManifestFileset& entry, quint32 revision, IDSet& known)
+    {
         for (const FilesetDependencyRow& row : m_dependencies[revision]) {
+            const auto neededRevision = quint32(row.resolvedRevisionId);
+            if (!known.insert(neededRevision).second)
+                continue;
+            addDependencies(entry, neededRevision, known);
             gpb_client::UserFilesetDependency& needed = *entry.add_dependencies();
             needed.set_fileset_id(quint32(row.dependencyFilesetId));
-            needed.set_fileset_revision_id(quint32(row.resolvedRevisionId));
-            needed.set_version(m_revisions.at(needed.fileset_revision_id()).version);
+            needed.set_fileset_revision_id(neededRevision);
+            needed.set_version(m_revisions.at(neededRevision).version);
             needed.set_revision_selected_by_default(row.followsDefault);
         }
-        return entry;
     }
 
     const ZT::DatabaseConnectionPtr m_connection;
@@ -290,7 +304,7 @@ gpb_client::UserManifestResponse makeManifests(const ZT::DatabaseConnectionPtr& 
     add(kAutoAddManifestId, {}, autoAddGroup, 1); // as for a client in that group
     for (const auto& [id, item] : tree.items()) {
         if (item.type == ItemType::Client || item.isSmart)
-            add(id, item.name, id, 0);
+            add(id, item.name, id, item.isSmart ? 1 : 0); // as seen from a member
     }
     return response;
 }
