@@ -117,7 +117,7 @@ int repair(const Call&)
     if (!connection)
         return kFailed;
     logMessage(kLogInfo, "Checking for duplicate folders with the same parentID");
-    dbFoldersFindBadFolderAndFix(connection);
+    const bool hasFolders = dbFoldersFindBadFolderAndFix(connection);
     logMessage(kLogInfo, "finished checking for duplicate folders with the same parentID");
 
     logMessage(kLogInfo, "Purge Admin permission table");
@@ -131,7 +131,7 @@ int repair(const Call&)
     logMessage(kLogInfo, "Updating settings name value pairs.");
     DB_NameValuePair::encryptUnencryptedRows(connection);
     logMessage(kLogInfo, "finished settings name value pairs.");
-    return hasProxySettings ? kDone : kFailed;
+    return hasFolders && hasProxySettings ? kDone : kFailed;
 }
 
 int printAdminFilters(const Call& call)

@@ -1,8 +1,10 @@
 // The one-shot commands of the real ztxserver, each on the damage that it is for.
 #include "admindb/directories/directory_servers.h"
+#include "admindb/locks.h"
 #include "admindb/settings/preferences.h"
 #include "filesets/store/fileset_paths.h"
 #include "filesets/store/store_files.h"
+#include "runtime/db/transaction.h"
 #include "runtime/text.h"
 #include "support/database_keys.h"
 #include "support/filesets.h"
@@ -171,6 +173,13 @@ TEST(Maintenance, RepairsFoldersPermissionsAndPlainSecrets)
     ztxserver({"-m"}, 255);
     EXPECT_EQ(system.state(), damaged);
     database.run("DROP TABLE holder");
+    {
+        const ZT::DatabaseConnectionPtr connection = database.connection();
+        ZT::DatabaseTransaction update("model update", connection);
+        ASSERT_TRUE(connection->advisoryTransactionLock(kModelLock));
+        EXPECT_THAT(ztxserver({"-m"}, 1), HasSubstr("while the model is being updated"));
+        EXPECT_EQ(database.read("SELECT count(*) FROM admin.folder WHERE name = 'A'"), "3");
+    }
 
     EXPECT_THAT(system.runTwice({"-m"}),
                 HasSubstr("in parent [99] merging: A : 300 to :   A : 250"));

@@ -222,19 +222,6 @@ void dbFilesChangeParentIDAndFilesetID(const ZT::DatabaseConnectionPtr& connecti
         parentId, revisionId);
 }
 
-void dbFilesSetForkCRC(const ZT::DatabaseConnectionPtr& connection, quint32 fileId, bool dataFork,
-                       quint32 crc)
-{
-    ZT::logFailure(
-        [&] {
-            changeRows(connection,
-                       fillText("UPDATE admin.file SET crc_%1_fork = ? WHERE id = ?",
-                                dataFork ? "data" : "resource"),
-                       crc, fileId);
-        },
-        "%1: unable to update crc data for file %2, reason = %3", __func__, fileId);
-}
-
 void dbFilesSetForkContents(const ZT::DatabaseConnectionPtr& connection, quint32 fileId,
                             bool dataFork, qint64 size, quint32 crc)
 {

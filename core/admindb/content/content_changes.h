@@ -46,8 +46,6 @@ void dbFoldersChangeParentID(const ZT::DatabaseConnectionPtr& connection, quint3
 void dbFilesChangeParentIDAndFilesetID(const ZT::DatabaseConnectionPtr& connection,
                                        const IDSet& fileIds, quint32 parentId, quint32 revisionId);
 
-void dbFilesSetForkCRC(const ZT::DatabaseConnectionPtr& connection, quint32 fileId, bool dataFork,
-                       quint32 crc);
 void dbFilesSetForkContents(const ZT::DatabaseConnectionPtr& connection, quint32 fileId,
                             bool dataFork, qint64 size, quint32 crc);
 

@@ -4,12 +4,19 @@
 #include "admindb/content/content_removal.h"
 #include "admindb/content/content_tree.h"
 #include "admindb/content/fileset_changes.h"
+#include "admindb/locks.h"
 #include "runtime/db/query.h"
 #include "runtime/db/transaction.h"
 
-void dbFoldersFindBadFolderAndFix(const ZT::DatabaseConnectionPtr& connection)
+bool dbFoldersFindBadFolderAndFix(const ZT::DatabaseConnectionPtr& connection)
 {
     ZT::DatabaseTransaction transaction(QStringLiteral("folder repair"), connection);
+    if (!connection->advisoryTransactionLock(kModelLock, ZT::DatabaseConnection::TryLock |
+                                                             ZT::DatabaseConnection::SharedLock)) {
+        logMessage(kLogFatal, "The folders can't be merged while the model is being updated or "
+                              "reverted. Try again after that.");
+        return false;
+    }
     lockFilesetContent(connection);
     ZT::DatabaseQuery duplicates(
         connection,
@@ -33,4 +40,5 @@ void dbFoldersFindBadFolderAndFix(const ZT::DatabaseConnectionPtr& connection)
         dbFoldersMergeFolder(connection, source.id, target.id);
     }
     transaction.commit();
+    return true;
 }

@@ -1,6 +1,8 @@
 #include "filesets/store/crc_reset.h"
 
 #include "admindb/content/content_changes.h"
+#include "admindb/content/fileset_changes.h"
+#include "admindb/content/id_columns.h"
 #include "filesets/store/fileset_paths.h"
 #include "filesets/store/store_files.h"
 #include "runtime/db/cursor.h"
@@ -21,6 +23,7 @@ constexpr size_t kBatchSize = 64;
 struct Fork {
     quint32 fileId;
     char kind;
+    qint64 storedSize;
     quint32 storedCrc;
 };
 
@@ -34,9 +37,9 @@ std::vector<Fork> storedForks(const ZT::DatabaseConnectionPtr& connection)
         if (count % 1000 == 0)
             logMessage(kLogInfo, "scanned %1 items in files database", count);
         if (files.valueLongLong(1) != 0)
-            forks.push_back({files.valueUInt(0), 'D', files.valueUInt(3)});
+            forks.push_back({files.valueUInt(0), 'D', files.valueLongLong(1), files.valueUInt(3)});
         if (files.valueLongLong(2) != 0)
-            forks.push_back({files.valueUInt(0), 'R', files.valueUInt(4)});
+            forks.push_back({files.valueUInt(0), 'R', files.valueLongLong(2), files.valueUInt(4)});
     }
     return forks;
 }
@@ -57,6 +60,22 @@ Reading readFork(const Fork& fork)
     return {path, tryCrc32OfFile(path)};
 }
 
+// False when the row tells of another content by now.
+bool storeCrc(const ZT::DatabaseConnectionPtr& connection, const Fork& fork, quint32 crc)
+{
+    ZT::DatabaseTransaction transaction(QStringLiteral("CRC reset"), connection);
+    lockFilesetContent(connection);
+    const IDSet revisions = selectIds<IDSet>(
+        connection,
+        fillText("UPDATE admin.file SET crc_%1_fork = ? WHERE id = ? AND crc_%1_fork = ? "
+                 "AND %1_fork_size = ? RETURNING fileset_revision_id",
+                 fork.kind == 'D' ? "data" : "resource"),
+        crc, fork.fileId, fork.storedCrc, fork.storedSize);
+    dbFilesetRevisionSetIsModified(connection, revisions);
+    transaction.commit();
+    return !revisions.empty();
+}
+
 void correct(const ZT::DatabaseConnectionPtr& connection, const Fork& fork, const Reading& reading)
 {
     const auto& [path, crc] = reading;
@@ -68,10 +87,11 @@ void correct(const ZT::DatabaseConnectionPtr& connection, const Fork& fork, cons
                    path);
         return;
     }
+    const char* outcome = "Verifies OK - DB not updated";
     if (*crc != fork.storedCrc)
-        dbFilesSetForkCRC(connection, fork.fileId, fork.kind == 'D', *crc);
-    logMessage(kLogInfo, "CRC = %1 for file %2 (%3)", *crc, path,
-               *crc == fork.storedCrc ? "Verifies OK - DB not updated" : "Re-written to DB");
+        outcome = storeCrc(connection, fork, *crc) ? "Re-written to DB"
+                                                   : "Uploaded meanwhile - DB not updated";
+    logMessage(kLogInfo, "CRC = %1 for file %2 (%3)", *crc, path, outcome);
 }
 
 void check(const ZT::DatabaseConnectionPtr& connection, const std::vector<Fork>& forks)
