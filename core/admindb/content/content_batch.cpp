@@ -1,10 +1,13 @@
 #include "admindb/content/content_batch.h"
 
 #include "admindb/content/content_changes.h"
+#include "admindb/content/content_tree.h"
 #include "admindb/content/fileset_changes.h"
 #include "admindb/content/filesets.h"
 #include "admindb/content/id_columns.h"
 #include "admindb/content/revision_scripts.h"
+#include "admindb/refusal.h"
+#include "admindb/result_codes.h"
 #include "runtime/db/fast_copy.h"
 #include "runtime/text/text_forms.h"
 
@@ -153,6 +156,26 @@ std::optional<std::vector<DB_Folder*>> placeContainerFolders(std::vector<DB_Fold
     return ordered;
 }
 
+// Filesets share folders: one that the console has seen may have gone with another fileset's.
+void requireOuterFolders(const ZT::DatabaseConnectionPtr& connection,
+                         const ContainerRecords& records)
+{
+    IDSet held;
+    for (const DB_Folder& folder : records.folders)
+        held.insert(folder.id);
+    IDSet outer;
+    const auto note = [&](quint32 parentId) {
+        if (parentId >= kFirstOrdinaryFolder && !held.contains(parentId))
+            outer.insert(parentId);
+    };
+    for (const DB_Folder& folder : records.folders)
+        note(folder.parent_id);
+    for (const DB_File& file : records.files)
+        note(file.parent_id);
+    if (!dbFoldersExist(connection, outer))
+        throw Refusal(admin_result::kWrongParameter);
+}
+
 IdPairs createFolders(const ZT::DatabaseConnectionPtr& connection,
                       const std::vector<DB_Folder*>& ordered)
 {
@@ -225,8 +248,7 @@ void passStoredScriptsOn(const ZT::DatabaseConnectionPtr& connection, quint32 re
         return;
     PropertyMap properties = dbFilesetReturnProperties(connection, revisionId);
     if (passScriptsOn(replacements, properties))
-        changeRows(connection, "UPDATE admin.fileset_revision SET properties_xml = ? WHERE id = ?",
-                   QString::fromUtf8(variantToPlistXml(properties)), revisionId);
+        dbStoreProperties(connection, revisionId, properties);
 }
 
 void createFiles(const ZT::DatabaseConnectionPtr& connection, const std::vector<DB_File>& files,
@@ -278,6 +300,7 @@ std::optional<IdPairs> batchCreateFilesFolders(const ZT::DatabaseConnectionPtr& 
     const auto ordered = placeContainerFolders(records.folders);
     if (!ordered)
         return std::nullopt;
+    requireOuterFolders(connection, records);
     return ZT::logFailure(
         [&] {
             logMessage(kLogDebug, "Batch Create: %1 folders", ordered->size());

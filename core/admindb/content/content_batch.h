@@ -18,7 +18,7 @@ using IdPairs = std::vector<std::pair<quint32, quint32>>;
 // Adds the records to the revision, as empty files, and marks it modified. A folder that exists
 // under its name is used as it is, and a parent that the batch doesn't hold is taken for the id of
 // a row. The pairs are those of the folders, parents first, and then those of the files. Nothing,
-// and no change, when folders form a cycle.
+// and no change, when folders form a cycle; a parent that has no row ends the request (-105).
 [[nodiscard]] std::optional<IdPairs>
 batchCreateFilesFolders(const ZT::DatabaseConnectionPtr& connection, ContainerRecords records,
                         quint32 revisionId, ExistingFiles existing);

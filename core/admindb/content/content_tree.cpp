@@ -283,12 +283,14 @@ void DBFolderGetter::getFolderBatch(const IDSet& folderIds,
     std::for_each(folders.begin(), folders.end(), take);
 }
 
-bool dbFolderExists(const ZT::DatabaseConnectionPtr& connection, quint32 folderId)
+bool dbFoldersExist(const ZT::DatabaseConnectionPtr& connection, const IDSet& folderIds)
 {
-    if (folderId < kFirstOrdinaryFolder)
-        return folderId != 0;
-    quint32 parentId = 0;
-    return DBFolderGetter(connection).getParentID(folderId, parentId) == 0;
+    const IDSet stored =
+        selectIds<IDSet>(connection, "SELECT id FROM admin.folder WHERE id = ANY(?::bigint[])",
+                         ZT::idArray(folderIds));
+    return std::ranges::all_of(folderIds, [&](quint32 id) {
+        return id < kFirstOrdinaryFolder ? id != 0 : stored.contains(id);
+    });
 }
 
 int dbFoldersGetItemByNameParent(const ZT::DatabaseConnectionPtr& connection, const QString& name,

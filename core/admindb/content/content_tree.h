@@ -54,8 +54,8 @@ private:
     ZT::DatabaseConnectionPtr m_connection;
 };
 
-// Whether something can be put into the folder: it has a row, or is predefined.
-bool dbFolderExists(const ZT::DatabaseConnectionPtr& connection, quint32 folderId);
+// Whether something can be put into each of the folders: it has a row, or is predefined.
+bool dbFoldersExist(const ZT::DatabaseConnectionPtr& connection, const IDSet& folderIds);
 int dbFoldersGetItemByNameParent(const ZT::DatabaseConnectionPtr& connection, const QString& name,
                                  quint32 parentId, DB_Folder& folder);
 std::vector<DB_Folder> dbFoldersGetAllFolders(const ZT::DatabaseConnectionPtr& connection,

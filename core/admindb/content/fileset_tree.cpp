@@ -2,10 +2,14 @@
 
 #include "admindb/content/dependencies.h"
 #include "admindb/content/filesets.h"
+#include "admindb/refusal.h"
+#include "admindb/result_codes.h"
 #include "proto/messages.h"
 #include "runtime/db/query.h"
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
+
+#include <ranges>
 
 using gpb_server::FilesetData;
 using gpb_server::FilesetDataResponse;
@@ -123,6 +127,34 @@ IDSet dbGetAvailableGroups(const ZT::DatabaseConnectionPtr& connection, const Le
 
 using FilesetsById = std::unordered_map<quint32, FilesetData*>;
 
+constexpr qint64 kMostAnswerBytes = std::numeric_limits<qint32>::max();
+
+// Ends the request (-200) when the properties alone are more than an answer can hold: before they
+// are read, which takes minutes and all memory.
+void requireRoomForProperties(const ZT::DatabaseConnectionPtr& connection,
+                              const FilesetsById& filesets)
+{
+    ZT::DatabaseQuery row(connection,
+                          "SELECT id, octet_length(properties_xml), "
+                          "sum(octet_length(properties_xml)) OVER () FROM admin.fileset_revision "
+                          "WHERE fileset_id = ANY(?::bigint[]) AND properties_xml IS NOT NULL "
+                          "ORDER BY 2 DESC LIMIT 5");
+    row.addBindValue(ZT::idArray(std::views::keys(filesets)));
+    QStringList largest;
+    qint64 total = 0;
+    while (row.next()) {
+        largest.append(fillText("%1 (%2 bytes)", row.valueUInt(0), row.valueLongLong(1)));
+        total = row.valueLongLong(2);
+    }
+    if (total <= kMostAnswerBytes)
+        return;
+    logMessage(kLogFatal,
+               "The filesets can't be listed: their properties have %1 bytes. The revisions with "
+               "the largest ones: %2",
+               total, largest.join(", "));
+    throw Refusal(admin_result::kDatabaseError);
+}
+
 FilesetsById dbGetAvailableFilesets(const ZT::DatabaseConnectionPtr& connection,
                                     const LevelsById& levels, const IDSet& parents,
                                     FilesetDataResponse& response)
@@ -196,9 +228,14 @@ QByteArray dbFilesetsGetAllFilesetsAndGroups(const ZT::DatabaseConnectionPtr& co
             FilesetDataResponse response;
             IDSet parents = dbGetAvailableGroups(connection, levels, response);
             parents.insert(kTopFilesetGroup);
-            dbGetAllRevisions(connection,
-                              dbGetAvailableFilesets(connection, levels, parents, response));
-            return serializeToByteArray(response);
+            const FilesetsById filesets =
+                dbGetAvailableFilesets(connection, levels, parents, response);
+            requireRoomForProperties(connection, filesets);
+            dbGetAllRevisions(connection, filesets);
+            const QByteArray bytes = serializeToByteArray(response);
+            if (bytes.isEmpty() && response.fileset_data_size() > 0)
+                throw Refusal(admin_result::kDatabaseError);
+            return bytes;
         },
         "[%1] unable to fetch fileset_clone_group items, reason = %2", __func__);
 }

@@ -2,22 +2,21 @@
 
 #include "admindb/content/content_changes.h"
 #include "admindb/content/content_tree.h"
+#include "admindb/content/filesets.h"
+#include "admindb/content/id_columns.h"
+#include "admindb/refusal.h"
+#include "admindb/result_codes.h"
 #include "filesets/properties/scripts.h"
-#include "filesets/store/store_files.h"
 #include "filesets/store/work_copies.h"
 #include "runtime/log.h"
 
 #include "zephtor/zt_gpb/ZTClientMessages.pb.h"
 
-#include <QFileInfo>
-
 #include <stdexcept>
 
 namespace {
 
-// Of one revision. Its properties go through memory several times over, in every request that saves
-// them, and a list can name an installer of gigabytes.
-constexpr qint64 kMostEmbeddedBytes = 64 << 20;
+constexpr qint64 kMostEmbeddedBytes = 8 << 20; // of one revision
 
 std::vector<quint32> scriptIds(ScriptKind kind, const PropertyMap& properties)
 {
@@ -46,22 +45,25 @@ std::optional<QString> pathOf(const ZT::DatabaseConnectionPtr& connection, const
     return path;
 }
 
-std::optional<gpb_client::EmbeddedScript> readScript(const ZT::DatabaseConnectionPtr& connection,
-                                                     quint32 fileId, qint64 maxSize)
+qint64 embeddedBytes(const PropertyMap& properties)
+{
+    EmbeddedScriptMap scripts;
+    getEmbeddedScripts(properties, scripts);
+    qint64 bytes = 0;
+    for (const gpb_client::EmbeddedScript& script : scripts)
+        bytes += qint64(script.contents().size());
+    return bytes;
+}
+
+// Where devices will find the file, whose latest content it opens.
+std::optional<QString> openScript(const ZT::DatabaseConnectionPtr& connection, quint32 fileId,
+                                  QFile& source)
 {
     DB_File file;
     if (DBFileGetter(connection, fileId, file) != 0)
         return std::nullopt;
-    const std::optional<QString> path = pathOf(connection, file);
     const char fork = file.data_fork_size == 0 && file.resource_fork_size != 0 ? 'R' : 'D';
-    const QString source = latestForkPath(fileId, fork);
-    QByteArray contents;
-    if (!path || QFileInfo(source).size() > maxSize || readWholeFile(contents, source) != 0)
-        return std::nullopt;
-    gpb_client::EmbeddedScript script;
-    script.set_path(path->toStdString());
-    script.set_contents(contents.toStdString());
-    return script;
+    return openLatestFork(source, fileId, fork) ? pathOf(connection, file) : std::nullopt;
 }
 
 // The place of the first id that is higher than a later one; the size when they ascend.
@@ -75,6 +77,14 @@ size_t firstOutOfOrder(const std::vector<quint32>& ids)
         lowestLater = std::min(lowestLater, ids[place]);
     }
     return first;
+}
+
+IDSet embeddedFilesOf(const PropertyMap& properties)
+{
+    IDSet files;
+    for (const ScriptKind kind : {ScriptKind::Requirements, ScriptKind::Preflight})
+        std::ranges::copy(scriptIds(kind, properties), std::inserter(files, files.end()));
+    return files;
 }
 
 } // namespace
@@ -110,20 +120,50 @@ bool passScriptsOn(const Replacements& replacements, PropertyMap& properties)
     return true;
 }
 
+void dbStoreProperties(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
+                       const PropertyMap& properties)
+{
+    changeRows(connection, "UPDATE admin.fileset_revision SET properties_xml = ? WHERE id = ?",
+               QString::fromUtf8(variantToPlistXml(properties)), revisionId);
+}
+
+void dbRenewEmbeddedScripts(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
+                            const IDSet& fileIds)
+{
+    PropertyMap properties = dbFilesetReturnProperties(connection, revisionId);
+    const IDSet embedded = embeddedFilesOf(properties);
+    if (std::ranges::none_of(fileIds, [&](quint32 id) { return embedded.contains(id); }))
+        return;
+    dbWriteRequirementScriptsIntoProperties(connection, revisionId, properties);
+    dbStoreProperties(connection, revisionId, properties);
+}
+
 void dbWriteRequirementScriptsIntoProperties(const ZT::DatabaseConnectionPtr& connection,
                                              quint32 revisionId, PropertyMap& properties)
 {
     EmbeddedScriptMap embedded;
-    qint64 room = kMostEmbeddedBytes;
-    for (const ScriptKind kind : {ScriptKind::Requirements, ScriptKind::Preflight}) {
-        for (const quint32 fileId : scriptIds(kind, properties)) {
-            if (const auto script = readScript(connection, fileId, room)) {
-                room -= qint64(script->contents().size());
-                embedded.insert(fileId, *script);
-            } else {
-                logMessage(kLogFatal, "[%1]: could not embed the file %2", __func__, fileId);
-            }
+    qint64 size = 0;
+    qint64 most = kMostEmbeddedBytes;
+    for (const quint32 fileId : embeddedFilesOf(properties)) {
+        QFile source;
+        const std::optional<QString> path = openScript(connection, fileId, source);
+        if (!path) {
+            logMessage(kLogFatal, "[%1]: could not embed the file %2", __func__, fileId);
+            continue;
         }
+        size += source.size();
+        if (size > most)
+            most = std::max(most, embeddedBytes(dbFilesetReturnProperties(connection, revisionId)));
+        if (size > most) {
+            logMessage(kLogFatal,
+                       "[%1]: the requirement and preflight scripts of fileset %2 have more than "
+                       "the %3 bytes that can be embedded",
+                       __func__, revisionId, most);
+            throw Refusal(admin_result::kWrongParameter);
+        }
+        gpb_client::EmbeddedScript& script = embedded[fileId];
+        script.set_path(path->toStdString());
+        script.set_contents(source.readAll().toStdString());
     }
     logMessage(kLogTrace,
                "[%1]: writing the contents of requirement scripts of fileset %2 into its "

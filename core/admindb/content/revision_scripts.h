@@ -2,6 +2,7 @@
 #pragma once
 
 #include "runtime/db/connection.h"
+#include "runtime/ids.h"
 
 #include <QHash>
 
@@ -17,11 +18,21 @@ using Replacements = QHash<quint32, quint32>;
 // of the deleted file go. Tells whether the properties must be stored again.
 bool passScriptsOn(const Replacements& replacements, PropertyMap& properties);
 
+// Stores the properties and does nothing else: their files keep their ids.
+void dbStoreProperties(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
+                       const PropertyMap& properties);
+
+// After the files have got other contents or paths: when the revision embeds one of them, it does
+// so again. For contents that are too large see below.
+void dbRenewEmbeddedScripts(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
+                            const IDSet& fileIds);
+
 // The two steps before properties are stored.
 
 // Requirement and preflight scripts run before a device has the files, so their paths and contents
 // go into the properties, in place of all that were embedded. What can't be read is logged and left
-// out, and so is what is more than 64 MiB with those before it.
+// out. More than 8 MiB end the request (-105), unless the stored revision has as much: every
+// console reads the properties of all revisions.
 void dbWriteRequirementScriptsIntoProperties(const ZT::DatabaseConnectionPtr& connection,
                                              quint32 revisionId, PropertyMap& properties);
 

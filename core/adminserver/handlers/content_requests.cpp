@@ -26,7 +26,7 @@ WorkCopies& workCopiesOf(ZT::AdminRequestData& request, const ZT::DatabaseConnec
 
 void requireTargetFolder(const ZT::DatabaseConnectionPtr& connection, quint32 folderId)
 {
-    if (!dbFolderExists(connection, folderId))
+    if (!dbFoldersExist(connection, {folderId}))
         throw ZT::RequestFailure(admin_result::kWrongParameter);
 }
 

@@ -6,6 +6,7 @@
 #include "admindb/content/file_info.h"
 #include "admindb/content/fileset_changes.h"
 #include "admindb/content/filesets.h"
+#include "admindb/content/revision_scripts.h"
 #include "admindb/content/tree_settings.h"
 #include "adminserver/handlers/content_requests.h"
 #include "filesets/properties/scripts.h"
@@ -162,6 +163,7 @@ void changeFile(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& 
     dbFilesetRevisionSetIsModified(connection, {from, to});
     if (!isMove) {
         setFileNameComment(connection, fileId, nameOf(texts), commentOf(texts));
+        dbRenewEmbeddedScripts(connection, from, {fileId});
         setNameAndComment(request.changePacket, texts);
         return;
     }
@@ -208,6 +210,8 @@ void moveFiles(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& c
     dbFilesetRevisionSetIsModified(connection, {from, to});
     if (to != from)
         followMovedFiles(request, connection, fileIds, {from, from}, {to, to}, false);
+    else
+        dbRenewEmbeddedScripts(connection, from, distinctIds);
 }
 
 void setFileAttributes(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)

@@ -61,21 +61,25 @@ std::map<quint32, ObjectKey> topmostLosses(const ZT::DatabaseConnectionPtr& conn
     return topmost;
 }
 
-// Scripts may lie in other filesets, and their contents go into the properties. What the stored
-// lists name already may stay, also when it is hidden.
-void requireReadableScripts(ZT::AdminRequestData& request,
-                            const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
-                            const PropertyMap& wanted)
+// What the stored lists name already may stay, also when it is hidden or gone.
+void requireUsableScripts(ZT::AdminRequestData& request,
+                          const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
+                          const PropertyMap& wanted)
 {
     const std::vector<quint32> stored =
         scriptFilesOf(dbFilesetReturnProperties(connection, revisionId));
     const IDSet present(stored.begin(), stored.end());
-    std::vector<ObjectKey> added;
+    IDSet added;
+    std::vector<ObjectKey> keys;
     for (const quint32 fileId : scriptFilesOf(wanted)) {
-        if (!present.contains(fileId))
-            added.push_back(fileKey(fileId));
+        if (!present.contains(fileId) && added.insert(fileId).second)
+            keys.push_back(fileKey(fileId));
     }
-    request.requireLevel(connection, added, AdminPermissionLevel::Read);
+    // A save gives scripts new ids. Whoever still has the old ones would take the scripts out.
+    if (dbFilesGetFilesetIDs(connection, added).size() != added.size())
+        throw ZT::RequestFailure(kItemNotFound);
+    // Scripts may lie in other filesets, and their contents go into the properties.
+    request.requireLevel(connection, keys, AdminPermissionLevel::Read);
 }
 
 } // namespace
@@ -136,7 +140,7 @@ void setFilesetProperties(ZT::AdminRequestData& request,
     if (!properties || request.additionalData.isEmpty())
         throw ZT::RequestFailure(kInvalidParameter);
     beginContentChange(request, connection, {revisionKey(revisionId)});
-    requireReadableScripts(request, connection, revisionId, *properties);
+    requireUsableScripts(request, connection, revisionId, *properties);
     request.changePacket.set_previous_payload(
         dbFilesetReturnPropertiesXml(connection, revisionId).toStdString());
     dbFilesetSetProperties(connection, revisionId, *properties, workCopiesOf(request, connection));

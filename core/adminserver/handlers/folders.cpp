@@ -211,7 +211,7 @@ void adminMergeFolderToFolder(ZT::AdminRequestData& request,
     beginContentChange(request, connection,
                        {revisionKey(source.revisionId), revisionKey(target.revisionId)});
     requireTargetFolder(connection, target.folderId);
-    if (!dbFolderExists(connection, source.folderId))
+    if (!dbFoldersExist(connection, {source.folderId}))
         throw ZT::RequestFailure(kItemNotFound);
 
     const MergeResult result = mergeFolderIntoFolder(connection, source, target, overwrite,

@@ -3,6 +3,7 @@
 #include "admindb/content/content_changes.h"
 #include "admindb/content/content_tree.h"
 #include "admindb/content/fileset_changes.h"
+#include "admindb/content/revision_scripts.h"
 #include "admindb/result_codes.h"
 #include "filesets/store/fileset_paths.h"
 #include "filesets/store/store_files.h"
@@ -195,14 +196,32 @@ std::optional<quint32> admit(const ZT::DatabaseConnectionPtr& connection, quint3
     return revisions.at(fileId);
 }
 
-// The work copy is replaced last, so that a row which can't be written keeps the content it tells
-// of.
-int finishFork(const UploadChunk& chunk, const QFile& file, const UploadCheck& check)
-{
-    if (fdatasync(file.handle()) != 0 || !setFileOwnership(file.fileName(), 0660))
-        return kNoDiskSpace;
+// Nobody else knows whether a commit was done that has lost its connection.
+bool isRecorded(const UploadChunk& chunk)
+try {
     const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
-    ZT::DatabaseTransaction transaction("ADM, uploaded fork", connection);
+    ZT::DatabaseTransaction transaction("ADM, lost commit", connection);
+    lockFilesetContent(connection); // the server may still be at it
+    DB_File file;
+    return DBFileGetter(connection, chunk.fileId, file) == 0 &&
+           (chunk.fork == 'D' ? std::pair(file.data_fork_size, file.crc_data_fork)
+                              : std::pair(file.resource_fork_size, file.crc_resource_fork)) ==
+               std::pair(qint64(chunk.totalSize), chunk.crc);
+} catch (const std::exception& exception) {
+    logMessage(kLogFatal, "Nobody can tell whether the upload of file %1 was recorded: %2",
+               chunk.fileId, exception.what());
+    return false;
+}
+
+// A row that can't be written keeps the content it tells of.
+int finishFork(const UploadChunk& chunk, const QString& path, const UploadCheck& check)
+{
+    const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
+    std::optional<ZT::DatabaseTransaction> transaction;
+    WorkCopies copies; // ends first, so that no update of the model sees what it puts back
+    if (!copies.takeFile(path, chunk.fileId, chunk.fork) || !copies.flush())
+        return kNoDiskSpace;
+    transaction.emplace("ADM, uploaded fork", connection);
     lockFilesetContent(connection);
     const std::optional<quint32> revisionId = admit(connection, chunk.fileId, check);
     if (!revisionId)
@@ -210,11 +229,16 @@ int finishFork(const UploadChunk& chunk, const QFile& file, const UploadCheck& c
     dbFilesSetForkContents(connection, chunk.fileId, chunk.fork == 'D', qint64(chunk.totalSize),
                            chunk.crc);
     dbFilesetRevisionSetIsModified(connection, {*revisionId});
-    if (::rename(QFile::encodeName(file.fileName()),
-                 QFile::encodeName(workCopyPath(chunk.fileId, chunk.fork))) != 0 ||
-        !syncAdminWorkFolder())
+    if (!copies.finish())
         return kNoDiskSpace;
-    transaction.commit();
+    dbRenewEmbeddedScripts(connection, *revisionId, {chunk.fileId});
+    try {
+        transaction->commit();
+    } catch (const ZT::DatabaseSQLException&) {
+        if (connection->isOpen() || !isRecorded(chunk))
+            throw;
+    }
+    copies.keep();
     return kDone;
 }
 
@@ -254,7 +278,7 @@ int takeChunk(const UploadChunk& chunk, ChunkReader& reader, const UploadCheck& 
     upload->size = 0; // it ends here, however this goes
     if (!claim.isCurrent())
         return kIllegalRequest;
-    return finishFork(chunk, file, check);
+    return finishFork(chunk, file.fileName(), check);
 }
 
 void logOutcome(const UploadChunk& chunk, int result, bool hasSpace)

@@ -2,6 +2,7 @@
 
 #include "filesets/store/fileset_paths.h"
 #include "filesets/store/store_files.h"
+#include "runtime/log.h"
 #include "runtime/paths.h"
 #include "runtime/text.h"
 
@@ -20,6 +21,15 @@ QString firstThatExists(quint32 fileId, char fork, bool workCopyFirst)
     return QFile::exists(first) ? first : filesetFolderPath(folder, fileId, fork, !workCopyFirst);
 }
 
+bool openNamed(QString (*path)(quint32, char), QFile& file, quint32 fileId, char fork)
+{
+    const auto open = [&] {
+        file.setFileName(path(fileId, fork));
+        return file.open(QIODevice::ReadOnly | QIODevice::Unbuffered);
+    };
+    return open() || open(); // it may have been published between the look and the opening
+}
+
 } // namespace
 
 QString workCopyPath(quint32 fileId, char fork)
@@ -35,6 +45,16 @@ QString latestForkPath(quint32 fileId, char fork)
 QString publishedForkPath(quint32 fileId, char fork)
 {
     return firstThatExists(fileId, fork, false);
+}
+
+bool openLatestFork(QFile& file, quint32 fileId, char fork)
+{
+    return openNamed(latestForkPath, file, fileId, fork);
+}
+
+bool openPublishedFork(QFile& file, quint32 fileId, char fork)
+{
+    return openNamed(publishedForkPath, file, fileId, fork);
 }
 
 quint32 filesetRevisionZtdCrc(quint32 fileId, char fork)
@@ -68,12 +88,7 @@ QString unfinishedCopyPath(const QString& workCopy)
 bool WorkCopies::copyFork(quint32 fromFileId, quint32 toFileId, char fork, const Progress& progress)
 {
     QFile source;
-    const auto openSource = [&] {
-        source.setFileName(latestForkPath(fromFileId, fork));
-        return source.open(QIODevice::ReadOnly | QIODevice::Unbuffered);
-    };
-    // Again, since an update of the model may have published it in between.
-    if ((!openSource() && !openSource()) || !makeAdminWorkFolder())
+    if (!openLatestFork(source, fromFileId, fork) || !makeAdminWorkFolder())
         return false;
     const QString workCopy = workCopyPath(toFileId, fork);
     QFile copy(unfinishedCopyPath(workCopy));
@@ -104,6 +119,12 @@ bool WorkCopies::takeOverFork(quint32 fromFileId, quint32 toFileId, char fork)
     return setFileOwnership(copy, 0660);
 }
 
+bool WorkCopies::takeFile(const QString& path, quint32 toFileId, char fork)
+{
+    m_copies.push_back({path, workCopyPath(toFileId, fork)});
+    return setFileOwnership(path, 0660);
+}
+
 bool WorkCopies::flush()
 {
     for (; m_flushed < m_copies.size(); ++m_flushed) {
@@ -121,7 +142,15 @@ bool WorkCopies::finish()
     if (!flush())
         return false;
     for (; m_finished < m_copies.size(); ++m_finished) {
-        auto& [path, workCopy] = m_copies[m_finished];
+        auto& [path, workCopy, replaced] = m_copies[m_finished];
+        if (QFile::exists(workCopy)) {
+            const QString aside = unfinishedCopyPath(workCopy);
+            // Not every file system gives a file two names.
+            if (::link(QFile::encodeName(workCopy), QFile::encodeName(aside)) != 0 &&
+                !QFile::copy(workCopy, aside))
+                return false;
+            replaced = aside;
+        }
         if (::rename(QFile::encodeName(path), QFile::encodeName(workCopy)) != 0)
             return false;
         path = workCopy;
@@ -131,14 +160,26 @@ bool WorkCopies::finish()
 
 void WorkCopies::keep()
 {
+    for (const Copy& copy : m_copies) {
+        if (copy.path == copy.workCopy && !copy.replaced.isEmpty())
+            QFile::remove(copy.replaced);
+    }
     m_copies.erase(m_copies.begin(), m_copies.begin() + qsizetype(m_finished));
     discard();
 }
 
 void WorkCopies::discard()
 {
-    for (const Copy& copy : m_copies)
-        QFile::remove(copy.path);
+    for (const auto& [path, workCopy, replaced] : m_copies) {
+        if (path != workCopy || replaced.isEmpty())
+            QFile::remove(path);
+        if (replaced.isEmpty())
+            continue;
+        if (::rename(QFile::encodeName(replaced), QFile::encodeName(workCopy)) != 0)
+            logMessage(kLogFatal, "The work copy %1 can't be put back from %2", workCopy, replaced);
+        else
+            QFile::remove(replaced); // a second name of the same file stays after a renaming
+    }
     m_copies.clear();
     m_flushed = m_finished = 0;
 }

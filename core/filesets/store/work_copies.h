@@ -4,6 +4,7 @@
 // A fork is named by its file's id and 'D' (data) or 'R' (resource).
 #pragma once
 
+#include <QFile>
 #include <QString>
 
 #include <functional>
@@ -14,6 +15,9 @@ QString workCopyPath(quint32 fileId, char fork);
 QString latestForkPath(quint32 fileId, char fork);
 // The fork in the store if there is one, else the path of the work copy.
 QString publishedForkPath(quint32 fileId, char fork);
+// Open for reading what these two name, also while an update of the model publishes it.
+[[nodiscard]] bool openLatestFork(QFile& file, quint32 fileId, char fork);
+[[nodiscard]] bool openPublishedFork(QFile& file, quint32 fileId, char fork);
 
 // The CRC of the fork in the store; 0 when it can't be read.
 quint32 filesetRevisionZtdCrc(quint32 fileId, char fork);
@@ -26,8 +30,8 @@ quint32 filesetRevisionZtdCrc(quint32 fileId, char fork);
 // start removes it.
 QString unfinishedCopyPath(const QString& workCopy);
 
-// The work copies that one transaction makes for new rows. They are removed with this object,
-// unless it has been told that the transaction was committed.
+// The work copies that one transaction makes. They are removed with this object, and what they have
+// replaced is put back, unless it has been told that the transaction was committed.
 class WorkCopies {
 public:
     // Told of each piece that has been written; false ends the copying.
@@ -45,6 +49,8 @@ public:
     // The same for a file that replaces the other one. It takes neither time nor space where the
     // content can have a second name.
     [[nodiscard]] bool takeOverFork(quint32 fromFileId, quint32 toFileId, char fork);
+    // The same with the content of a file that has the name of an unfinished copy.
+    [[nodiscard]] bool takeFile(const QString& path, quint32 toFileId, char fork);
     // Returns when all contents are on the disk. After a long copy, so that finish() is quick.
     [[nodiscard]] bool flush();
     // Makes them work copies, and returns when that is on the disk: their rows must not outlive
@@ -58,6 +64,7 @@ private:
     struct Copy {
         QString path;
         QString workCopy;
+        QString replaced = {}; // where the work copy before this one is kept
     };
     std::vector<Copy> m_copies;
     size_t m_flushed = 0; // of them

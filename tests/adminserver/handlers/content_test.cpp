@@ -229,6 +229,14 @@ TEST_F(Content, RequestsThatAreRefusedChangeNothing)
     ids.insert(create(later, {"A/y"}));
     const quint32 a = ids["A"], b = ids["A/B"], x = ids["A/B/x"], y = ids["A/y"], none = 7777;
     const QByteArray junk = "\xff\xff\xff";
+    TestTree lost({"x", "New/y"});
+    lost.file("x").parent_id = none;
+    const QByteArray fileInMissingFolder = batchPayload(lost.records);
+    lost.file("x").parent_id = 99;
+    lost.folder("New").parent_id = none;
+    const QByteArray folderInMissingFolder = batchPayload(lost.records);
+    const QByteArray scriptWithoutFile =
+        propertiesWithScripts({{ScriptKind::Activation, {x, none}}});
     const auto successor = [](quint32 id) {
         return fillText(R"({"previous_default_revision_id": %1})", id).toUtf8();
     };
@@ -238,6 +246,9 @@ TEST_F(Content, RequestsThatAreRefusedChangeNothing)
         QByteArray data;
         int result;
     } cases[] = {
+        {kBatch, {app, 0, 0, app}, fileInMissingFolder, kWrongParameter},
+        {kBatch, {app, 0, 0, app}, folderInMissingFolder, kWrongParameter},
+        {ZTS_SET_FILESET_PROPERTIES, {app, app}, scriptWithoutFile, kItemNotFound},
         {ZTS_SET_FILESET_DEPENDENCIES, {app}, junk, kInvalidParameter},
         {ZTS_COMPLETE_BATCH_FILESET, {app, x, other}, {}, kWrongParameter},
         {ZTS_COMPLETE_BATCH_FILESET, {none, x, 0}, {}, kItemNotFound},
@@ -643,12 +654,40 @@ TEST_F(Content, ScriptsAreEmbeddedAndGetIdsInTheirOrder)
     EXPECT_EQ(descriptors(), 1);
     EXPECT_EQ(embedded(later)[check].path(), "/Scripts/check");
     EXPECT_EQ(embedded(later)[check].contents(), "latest");
-    ASSERT_TRUE(QFile::resize(workCopyPath(check, 'D'), 65 << 20));
-    EXPECT_EQ(setProperties(later, list).result, kDone);
-    EXPECT_FALSE(embedded(later).contains(check));
+    // Whoever still has the ids from before would take the scripts out.
+    EXPECT_EQ(setProperties(later, list).result, kItemNotFound);
+    EXPECT_EQ(scriptsIn(properties(later), ScriptKind::Activation), order);
     EXPECT_EQ(scriptsIn(parsePlist(QByteArray::fromStdString(done.packets.at(0).payload())),
                         ScriptKind::Activation),
               order);
+}
+
+TEST_F(Content, WhatIsTooLargeToBeEmbeddedIsRefusedUnlessItWasThere)
+{
+    if (!hasDataFolder())
+        return;
+    const Ids ids = create(later, {"check", "more"});
+    const QByteArray list = propertiesWithScripts(
+        {{ScriptKind::Requirements, {ids["check"]}}, {ScriptKind::Preflight, {ids["more"]}}});
+    putFork(ids["check"], 'D', QByteArray(5 << 20, 'a'));
+    putFork(ids["more"], 'D', QByteArray(3 << 20, 'b'));
+    EXPECT_EQ(setProperties(later, list).result, kDone);
+    putFork(ids["more"], 'D', QByteArray((3 << 20) + 1, 'b'));
+    EXPECT_EQ(setProperties(later, list).result, kWrongParameter);
+    EXPECT_EQ(embedded(later)[ids["more"]].contents().size(), 3u << 20);
+
+    const QByteArray stored = database
+                                  .read("SELECT properties_xml FROM admin.fileset_revision "
+                                        "WHERE id = " +
+                                        QString::number(later))
+                                  .toUtf8();
+    PropertyMap old = parsePlist(stored);
+    EmbeddedScriptMap scripts = embedded(later);
+    scripts[ids["more"]].set_contents(std::string((3 << 20) + 1, 'b'));
+    setEmbeddedScripts(old, scripts);
+    database.run(fillText("UPDATE admin.fileset_revision SET properties_xml = '%1' WHERE id = %2",
+                          QString::fromUtf8(variantToPlistXml(old)), later));
+    EXPECT_EQ(setProperties(later, list).result, kDone);
 }
 
 TEST_F(Content, ScriptsFollowTheirFiles)
@@ -665,6 +704,11 @@ TEST_F(Content, ScriptsFollowTheirFiles)
                 ElementsAre(74, 96));
     EXPECT_THAT(scriptsIn(properties(later), ScriptKind::Preflight), ElementsAre(check));
     EXPECT_EQ(embedded(later)[check].path(), "/B/check");
+    EXPECT_EQ(admin.ask(ZTS_CHANGE_FILE, {check}, nameComment("renamed")).result, kDone);
+    EXPECT_EQ(embedded(later)[check].path(), "/B/renamed");
+    admin.ask(ZTS_MOVE_FILES, {99, later}, keyList({check}));
+    EXPECT_EQ(embedded(later)[check].path(), "/renamed");
+    admin.ask(ZTS_MOVE_FILES, {ids["B"], later}, keyList({check}));
 
     const Handled moved = admin.ask(ZTS_CHANGE_FILE, {check, 0, other, other});
     ASSERT_THAT(moved.types(), ElementsAre(90, 87, 74, 74));

@@ -1,6 +1,12 @@
+#include "admindb/content/filesets.h"
+#include "admindb/refusal.h"
 #include "admindb/result_codes.h"
+#include "filesets/properties/scripts.h"
 #include "filesets/store/store_files.h"
 #include "filesets/store/uploads.h"
+#include "filesets/store/work_copies.h"
+#include "runtime/db/database_mgr.h"
+#include "runtime/host/files.h"
 #include "runtime/paths.h"
 #include "runtime/text.h"
 #include "support/database.h"
@@ -10,33 +16,58 @@
 
 #include <QTcpServer>
 
+#include <gmock/gmock.h>
+
+#include "zephtor/zt_gpb/ZTClientMessages.pb.h"
+
 using namespace admin_result;
 using namespace std::chrono_literals;
+using testing::ElementsAre;
+
+namespace {
+
+// File 5000 of one revision, and a connection on which its contents come.
+struct Uploading {
+    Uploading()
+    {
+        EXPECT_TRUE(initServerPaths(defaultServerBasePath()));
+        database.run(fillText("INSERT INTO admin.file (id, parent_id, name, fileset_revision_id) "
+                              "VALUES (5000, 99, 'a', %1)",
+                              fileset));
+        EXPECT_TRUE(console.listen(QHostAddress::LocalHost));
+        socket.connectToHost("127.0.0.1", console.serverPort());
+        EXPECT_TRUE(socket.waitForConnected() && console.waitForNewConnection(5000));
+        sender = console.nextPendingConnection();
+    }
+
+    int send(const char* owner, const QByteArray& content, qsizetype position, qsizetype length)
+    {
+        quint32 crc = 0;
+        updateCrc32(crc, content.constData(), position + length);
+        sender->write(content.mid(position, length));
+        sender->flush();
+        return receiveDataFileUpload(
+            {owner, 5000, 'D', quint64(content.size()), quint64(position), quint64(length), crc},
+            socket, [](const auto&) {});
+    }
+    int upload(const QByteArray& content) { return send("anna", content, 0, content.size()); }
+
+    TestDatabase database;
+    const quint32 fileset = makeFileset(database, "App");
+    QTcpServer console;
+    ZT::SslSocket socket{ZT::SslSocketMode::Usual, false, true};
+    QTcpSocket* sender = nullptr;
+};
+
+} // namespace
 
 TEST(Uploads, AreAnAdministratorsUntilNothingHasComeForFiveMinutes)
 {
     if (!inOwnFolders())
         return;
-    ASSERT_TRUE(initServerPaths(defaultServerBasePath()));
-    TestDatabase database;
-    const quint32 fileset = makeFileset(database, "App");
-    database.run(fillText("INSERT INTO admin.file (id, parent_id, name, fileset_revision_id) "
-                          "VALUES (5000, 99, 'a', %1)",
-                          fileset));
-    QTcpServer console;
-    ASSERT_TRUE(console.listen(QHostAddress::LocalHost));
-    ZT::SslSocket socket(ZT::SslSocketMode::Usual, false, true);
-    socket.connectToHost("127.0.0.1", console.serverPort());
-    ASSERT_TRUE(socket.waitForConnected() && console.waitForNewConnection(5000));
-    QTcpSocket& sender = *console.nextPendingConnection();
-
-    const auto send = [&](const char* owner, quint64 position) {
-        quint32 crc = 0;
-        updateCrc32(crc, "abcdefgh", qint64(position + 2));
-        sender.write(QByteArray("abcdefgh").mid(qsizetype(position), 2));
-        sender.flush();
-        return receiveDataFileUpload({owner, 5000, 'D', 8, position, 2, crc}, socket,
-                                     [](const auto&) {});
+    Uploading uploading;
+    const auto send = [&](const char* owner, qsizetype position) {
+        return uploading.send(owner, "abcdefgh", position, 2);
     };
     EXPECT_EQ(send("anna", 0), kDone);
     expireStaleUploads(std::chrono::steady_clock::now() + 4min);
@@ -48,4 +79,66 @@ TEST(Uploads, AreAnAdministratorsUntilNothingHasComeForFiveMinutes)
     EXPECT_EQ(workFolderNames(), QStringList());
     EXPECT_EQ(send("anna", 6), kIllegalRequest);
     EXPECT_EQ(send("bert", 0), kDone);
+}
+
+TEST(Uploads, ReplaceNothingUnlessTheyAreCommitted)
+{
+    if (!inOwnFolders())
+        return;
+    Uploading uploading;
+    const auto failAtCommit = [&](const char* statement) {
+        uploading.database.run(fillText(
+            "CREATE OR REPLACE FUNCTION at_commit() RETURNS trigger LANGUAGE plpgsql AS "
+            "'BEGIN %1; RETURN NULL; END'; DROP TRIGGER IF EXISTS at_commit ON admin.file; "
+            "CREATE CONSTRAINT TRIGGER at_commit AFTER UPDATE ON admin.file "
+            "INITIALLY DEFERRED FOR EACH ROW EXECUTE FUNCTION at_commit()",
+            statement));
+    };
+    const auto latest = [] { return readFileContents(workCopyPath(5000, 'D')); };
+
+    failAtCommit("RAISE division_by_zero");
+    EXPECT_EQ(uploading.upload("first"), kDatabaseError);
+    EXPECT_EQ(workFolderNames(), QStringList());
+    uploading.database.run("DROP TRIGGER at_commit ON admin.file");
+    ASSERT_EQ(uploading.upload("first"), kDone);
+    for (const char* failure :
+         {"RAISE division_by_zero",
+          "PERFORM pg_terminate_backend(pg_backend_pid()); PERFORM pg_sleep(30)"}) {
+        failAtCommit(failure);
+        EXPECT_EQ(uploading.upload("second"), kDatabaseError);
+        EXPECT_EQ(latest(), "first");
+        EXPECT_THAT(workFolderNames(), ElementsAre("ZT5000D"));
+    }
+    uploading.database.run("DROP TRIGGER at_commit ON admin.file");
+    EXPECT_EQ(uploading.upload("third"), kDone);
+    EXPECT_EQ(latest(), "third");
+    EXPECT_THAT(workFolderNames(), ElementsAre("ZT5000D"));
+}
+
+TEST(Uploads, RenewWhatIsEmbedded)
+{
+    if (!inOwnFolders())
+        return;
+    Uploading uploading;
+    uploading.database.run(fillText(
+        "INSERT INTO admin.file (id, parent_id, name, fileset_revision_id) "
+        "VALUES (5001, 99, 'b', %2); "
+        "UPDATE admin.fileset_revision SET properties_xml = '%1' WHERE id = %2",
+        QString::fromUtf8(propertiesWithScripts({{ScriptKind::Requirements, {5000, 5001}}})),
+        uploading.fileset));
+    const auto embedded = [&] {
+        EmbeddedScriptMap scripts;
+        getEmbeddedScripts(
+            dbFilesetReturnProperties(uploading.database.connection(), uploading.fileset), scripts);
+        return scripts[5000].contents();
+    };
+    EXPECT_EQ(uploading.upload("exit 1"), kDone);
+    EXPECT_EQ(embedded(), "exit 1");
+    EXPECT_EQ(uploading.upload("exit 0"), kDone);
+    EXPECT_EQ(embedded(), "exit 0");
+
+    writeFork(workCopyPath(5001, 'D'), QByteArray(8 << 20, 'x'));
+    EXPECT_THROW((void)uploading.upload("exit 2"), Refusal) << "together too large";
+    EXPECT_EQ(embedded(), "exit 0");
+    EXPECT_EQ(readFileContents(workCopyPath(5000, 'D')), "exit 0");
 }

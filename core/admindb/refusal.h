@@ -1,0 +1,16 @@
+// Ends a console's request from within the data layer, as ZT::RequestFailure does in a handler: the
+// transaction is undone, and the console gets this code of `admin_result`.
+#pragma once
+
+#include <exception>
+
+class Refusal : public std::exception {
+public:
+    explicit Refusal(int result) : m_result(result) {}
+
+    int result() const { return m_result; }
+    const char* what() const noexcept override { return "the data layer refuses the request"; }
+
+private:
+    int m_result;
+};
