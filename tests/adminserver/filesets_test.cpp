@@ -247,6 +247,7 @@ TEST(Filesets, AConsoleBuildsEditsDuplicatesAndDeletesOne)
     EXPECT_EQ(filesOf(database, copies[1]), files);
     EXPECT_EQ(shop.download(toolCopy), data);
     EXPECT_EQ(shop.download(toolCopy, kResourceFork), "icon");
+    EXPECT_EQ(shop.download(duplication.files.file_list(3).copy_file_id()), "") << "extra";
 
     // Its content is lost, so that the duplicate would be no whole one.
     const quint32 failed = makeFileset(database, "Failed");
@@ -259,6 +260,7 @@ TEST(Filesets, AConsoleBuildsEditsDuplicatesAndDeletesOne)
     EXPECT_THAT(filesOf(database, failed), IsEmpty());
     EXPECT_EQ(workFolderNames(), workCopies);
     EXPECT_EQ(askForDuplicate(*shop.console, 5, failed).value().result(), kItemNotFound);
+    EXPECT_EQ(askForDuplicate(*shop.console, app, copy).value().result(), kItemExists);
 
     // The answer comes before the connection ends.
     EXPECT_EQ(resultOf(shop.console->ask(ZTS_FILESET_BATCH_CREATE_FILES_FOLDERS, {app, 0, 0, app},
@@ -325,7 +327,7 @@ TEST(Filesets, AnUploadOutlivesRefusedChunksAndItsConnection)
     EXPECT_EQ(send(id, 2'100'000, size), kIllegalRequest);
     cut->socket().abort();
     ASSERT_TRUE(shop.server.process.waitForLog("socket connection from client was dropped"));
-    EXPECT_EQ(shop.download(id), "refused");
+    EXPECT_EQ(shop.download(id), "");
     EXPECT_EQ(send(id, 2'100'000, size), kDone);
     EXPECT_EQ(shop.download(id), data);
     EXPECT_EQ(shop.database.read("SELECT max(crc_data_fork) FROM admin.file").toUInt(),

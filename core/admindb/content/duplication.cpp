@@ -9,6 +9,22 @@
 
 #include <ranges>
 
+bool dbClaimDuplicationTarget(const ZT::DatabaseConnectionPtr& connection, quint32 targetId)
+{
+    // An advisory lock that nobody ever waits for.
+    return !selectIds(connection,
+                      "SELECT 1 WHERE "
+                      "pg_try_advisory_xact_lock('admin.fileset'::regclass::int, ?::int)",
+                      targetId)
+                .empty() &&
+           selectIds(connection,
+                     "SELECT r.id FROM admin.fileset_revision r WHERE fileset_id = ? AND (id <> "
+                     "fileset_id OR EXISTS (SELECT FROM admin.file WHERE fileset_revision_id = "
+                     "r.id)) LIMIT 1",
+                     targetId)
+               .empty();
+}
+
 gpb_server::DuplicateFilesetFileInfoList
 dbFilesNoteOriginals(const ZT::DatabaseConnectionPtr& connection, const DB_Fileset& source)
 {

@@ -14,6 +14,11 @@ namespace gpb_server {
 class DuplicateFilesetFileInfoList;
 }
 
+// False when the target has files or further revisions already, or another duplication is filling
+// it. Keeps others out until the transaction ends.
+[[nodiscard]] bool dbClaimDuplicationTarget(const ZT::DatabaseConnectionPtr& connection,
+                                            quint32 targetId);
+
 // Notes the files of the source's revisions as they are now, with their access-control lists, and
 // draws ids for their copies in the order of their own, which is the order of scripts. Their
 // folders, in which the copies will lie, can't be deleted until the transaction ends. Once in a

@@ -6,6 +6,8 @@
 #include "runtime/db/query.h"
 #include "runtime/names/object_types.h"
 
+#include <QFileInfo>
+
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
 namespace {
@@ -150,6 +152,12 @@ ProfileIdentifierUse dbCheckPayloadIdentifierValidity(const ZT::DatabaseConnecti
     while (files.next()) {
         const quint32 fileId = files.valueUInt(0);
         const QString path = publishedForkPath(fileId, 'D');
+        constexpr qint64 kLargestProfile = 16 << 20;
+        if (QFileInfo(path).size() > kLargestProfile) {
+            logMessage(kLogInfo, "%1() file %2 is too large for a profile, path %3", __func__,
+                       fileId, path);
+            continue;
+        }
         const QString carried = payloadIdentifierOfProfileFile(path);
         if (carried.isEmpty()) {
             logMessage(kLogFatal,

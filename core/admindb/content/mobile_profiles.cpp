@@ -2,7 +2,7 @@
 
 #include "admindb/content/content_tree.h"
 #include "filesets/properties/profiles.h"
-#include "runtime/host/files.h"
+#include "filesets/store/work_copies.h"
 #include "runtime/log.h"
 
 bool dbFilesetRevisionsGetMobileProfileIDAndData(const ZT::DatabaseConnectionPtr& connection,
@@ -11,7 +11,9 @@ bool dbFilesetRevisionsGetMobileProfileIDAndData(const ZT::DatabaseConnectionPtr
     quint32 fileId = 0;
     const QString path =
         dbFilesetRevisionsGetFileWithExtension(connection, revisionId, "mobileconfig", fileId);
-    const QByteArray data = path.isEmpty() ? QByteArray() : readFileContents(path);
+    QFile file;
+    const QByteArray data =
+        !path.isEmpty() && openPublishedFork(file, fileId, 'D') ? file.readAll() : QByteArray();
     const QString identifier =
         data.isEmpty() ? QString() : getPayloadIdentifier(parseSignedPlist(data).values);
     if (identifier.isEmpty()) {

@@ -64,12 +64,21 @@ void answerWithFile(ZT::AdminRequestData& request, const std::shared_ptr<QFile>&
     });
 }
 
-std::shared_ptr<QFile> openFork(const QString& path)
+// A duplicate has no forks on the disk for those that are empty.
+bool isEmptyFork(const ZT::DatabaseConnectionPtr& connection, quint32 fileId, char fork)
 {
-    auto file = std::make_shared<QFile>(path);
-    if (file->open(QIODevice::ReadOnly | QIODevice::Unbuffered))
+    DB_File file;
+    return !QFile::exists(latestForkPath(fileId, fork)) &&
+           DBFileGetter(connection, fileId, file) == 0 &&
+           (fork == 'D' ? file.data_fork_size : file.resource_fork_size) == 0;
+}
+
+std::shared_ptr<QFile> openFork(bool (*open)(QFile&, quint32, char), quint32 fileId, char fork)
+{
+    auto file = std::make_shared<QFile>();
+    if (open(*file, fileId, fork))
         return file;
-    logMessage(kLogFatal, "failed to open file: %1", path);
+    logMessage(kLogFatal, "failed to open file: %1", file->fileName());
     return nullptr;
 }
 
@@ -203,12 +212,14 @@ void getFileforkData(ZT::AdminRequestData& request, const ZT::DatabaseConnection
     const quint64 kind = request.request.datafield2();
     request.requireLevel(connection, {kind == kContainerKind ? revisionKey(id) : fileKey(id)},
                          AdminPermissionLevel::Read);
+    request.reply.set_datafield8(0);
     std::shared_ptr<QFile> file;
     if (kind == kContainerKind)
         file = createFilesetContainerFile(connection, id);
+    else if (kind < kContainerKind && isEmptyFork(connection, id, forkOfKind(kind)))
+        return;
     else if (kind < kContainerKind)
-        file = openFork(latestForkPath(id, forkOfKind(kind)));
-    request.reply.set_datafield8(0);
+        file = openFork(openLatestFork, id, forkOfKind(kind));
     if (!file)
         throw ZT::RequestFailure(kIllegalRequest);
     const qint64 size = file->size();
@@ -224,7 +235,8 @@ void getRevisionFileContents(ZT::AdminRequestData& request,
     quint32 fileId = 0;
     const QString path = dbFilesetRevisionsGetFileWithExtension(
         connection, revisionId, QString::fromUtf8(request.additionalData), fileId);
-    const std::shared_ptr<QFile> file = path.isEmpty() ? nullptr : openFork(path);
+    const std::shared_ptr<QFile> file =
+        path.isEmpty() ? nullptr : openFork(openPublishedFork, fileId, 'D');
     const qint64 size = file ? file->size() : 0;
     if (size > std::numeric_limits<qint32>::max())
         throw ZT::RequestFailure(kIllegalRequest);
@@ -247,6 +259,8 @@ void duplicateFileset(ZT::AdminRequestData& request, const ZT::DatabaseConnectio
     if (dbFilesetsGetItem(connection, sourceId, source, true) != 0 || targetId == 0 ||
         dbFilesetGetFilesetIdByRevisionId(connection, targetId) != targetId)
         throw ZT::RequestFailure(kItemNotFound);
+    if (!dbClaimDuplicationTarget(connection, targetId))
+        throw ZT::RequestFailure(kItemExists);
 
     const gpb_server::DuplicateFilesetFileInfoList list = dbFilesNoteOriginals(connection, source);
     logMessage(kLogDebug, "Duplicate fileset: copying %1 bytes", list.total_file_data_size());
