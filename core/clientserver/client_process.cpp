@@ -168,6 +168,8 @@ std::optional<int> startClientServer(ZTServerApplication& application,
     ignoreSigPipe();
     setupCrashHandlers();
     startQuitWatch(&application);
+    // From now on the metrics say that nobody is served yet, however long this start takes.
+    ZT::SslServer::instance();
     // Used by threads of the pool soon; they belong to this one.
     ZT::DjangoService::instance();
     AuthRestClient::instance();

@@ -236,7 +236,8 @@ void Connection::run()
 // The server's certificate may have been judged by an old revocation list.
 void Connection::refreshRevocationsAfterTlsError()
 {
-    if (!m_lastWasTlsError || Clock::now() - m_lastRevocationRefresh < kRevocationRefreshPeriod)
+    if (!m_lastWasTlsError || caForClients().isEmpty() ||
+        Clock::now() - m_lastRevocationRefresh < kRevocationRefreshPeriod)
         return;
     m_lastRevocationRefresh = Clock::now();
     logMessage(kLogInfo, "[NATS] Previous connection failed with an SSL error - refreshing the CRL "
@@ -259,7 +260,10 @@ void Connection::connectAnew()
         install(result.session);
         return;
     }
-    logMessage(kLogInfo, "[%1] Not yet connected to NATS - connect status: %2; reason: %3",
+    // A server that is away comes back; one that refuses us, or that we refuse, waits for somebody.
+    const bool isAway = result.status == NATS_NO_SERVER || result.status == NATS_TIMEOUT;
+    logMessage(isAway && !result.hadTlsError ? kLogInfo : kLogWarn,
+               "[%1] Not yet connected to NATS - connect status: %2; reason: %3",
                "applyConnectAttempt", natsText(result.status), result.reason);
     scheduleRetry();
 }

@@ -49,7 +49,7 @@ void judgeSslErrors(QNetworkReply* reply, const QList<QSslError>& errors)
         return;
     }
     for (const QSslError& error : errors)
-        logMessage(kLogFatal, "SSL Error %1", error.errorString());
+        logMessage(kLogFatal, "SSL Error %1 (%2)", error.errorString(), reply->url().authority());
 }
 
 void deleteIfIdle(QNetworkAccessManager* manager)

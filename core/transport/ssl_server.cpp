@@ -209,6 +209,7 @@ SslServer& SslServer::instance()
         auto* created = new SslServer;
         moveSingletonToMainThread(created);
         qAddPostRoutine([] { instance().shutdown(); });
+        showListening(false);
         return created;
     }();
     return *server;

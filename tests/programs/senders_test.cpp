@@ -163,5 +163,5 @@ TEST(Restart, HasMetricsAlthoughThePredecessorWasStillThere)
     EXPECT_EQ(server.process->waitForEnd(), 0);
     ASSERT_TRUE(waitFor([&] { return successor.log().count("now listening") == 2; }));
     EXPECT_TRUE(RestClient::sendGet(QNetworkRequest(QUrl("http://127.0.0.1:21103/metrics")))
-                    .body.contains("tcp_is_listening"));
+                    .body.contains("tcp_is_listening{namespace=\"zephtor_server\"} 1"));
 }

@@ -1,4 +1,5 @@
 #include "messaging/messaging_controller.h"
+#include "rest/rest_client.h"
 #include "runtime/names/nats_subjects.h"
 #include "support/whole_system.h"
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
@@ -53,6 +54,8 @@ TEST(WholeSystem, TheClientServerOpensNoPortBeforeTheInventoryServiceAnswers)
         ServerProcess server("-s");
         ASSERT_TRUE(server.waitForLog("Waiting for inventory server to be available..."));
         EXPECT_FALSE(isListening(20017));
+        EXPECT_TRUE(RestClient::sendGet(QNetworkRequest(QUrl("http://127.0.0.1:21103/metrics")))
+                        .body.contains("tcp_is_listening{namespace=\"zephtor_server\"} 0"));
         server.signal(SIGTERM);
         EXPECT_EQ(server.waitForEnd(), 0);
     }

@@ -1,10 +1,33 @@
 #include "admindb/settings/app_token.h"
 
-#include "admindb/settings/stored_secret.h"
 #include "rest/django_service.h"
 #include "rest/inventory_client.h"
 #include "runtime/db/attempt.h"
 #include "runtime/db/database_mgr.h"
+#include "runtime/log.h"
+#include "runtime/paths.h"
+#include "transport/crypto/database_key.h"
+
+#include <atomic>
+
+namespace {
+
+// Asked every half minute, and told once.
+QByteArray decryptToken(const QByteArray& stored)
+{
+    static std::atomic<bool> isKnownUnreadable{false};
+    try {
+        const QByteArray plain = decryptUsingDBEncryptionKeyFile(symmetricKeyFilePath(), stored);
+        isKnownUnreadable = false;
+        return plain;
+    } catch (const std::runtime_error& error) {
+        if (!isKnownUnreadable.exchange(true))
+            logMessage(kLogWarn, "Cannot decrypt the web application's token: %1", error.what());
+        return {};
+    }
+}
+
+} // namespace
 
 bool getInvSharedSecret(const ZT::DatabaseConnectionPtr& connection, QString& token)
 {
@@ -23,7 +46,7 @@ bool getInvSharedSecret(const ZT::DatabaseConnectionPtr& connection, QString& to
         "getInvSharedSecret: unable to get default token, reason: %1 ");
     if (!read || stored.isEmpty())
         return read;
-    const QByteArray plain = decryptStoredSecret(stored);
+    const QByteArray plain = decryptToken(stored);
     if (plain.isEmpty())
         return false;
     token = QString::fromUtf8(plain);

@@ -2,6 +2,7 @@
 
 #include "runtime/db/database_mgr.h"
 #include "runtime/log.h"
+#include "runtime/process/dot_env.h"
 #include "runtime/quit_flag.h"
 
 #include <QCoreApplication>
@@ -153,8 +154,11 @@ QString DatabaseConnection::tryOpen()
     const QByteArray port = QByteArray::number(databasePort());
     const QByteArray application =
         fillText("%1_%2", QCoreApplication::applicationName(), m_name).toUtf8();
+    // The environment has the password of the start; a wrong one may have been corrected since.
+    const std::optional<QByteArray> password = currentDotEnvValue("PGPASSWORD");
     const std::pair<const char*, const char*> settings[] = {
         {"dbname", database},
+        {"password", password ? password->constData() : nullptr},
         {"user", "django"},
         {"port", port},
         {"application_name", application},

@@ -1,5 +1,6 @@
 #include "runtime/db/database_mgr.h"
 
+#include "runtime/db/query.h"
 #include "runtime/log.h"
 #include "runtime/paths.h"
 
@@ -40,6 +41,16 @@ void setDatabaseMgrClassName(const QString& name)
 {
     QMutexLocker lock(&processName().mutex);
     processName().value = name;
+}
+
+// Clients' names are compared without regard to case, by the database as well.
+static void warnOfForeignLocale(const DatabaseConnectionPtr& connection)
+{
+    DatabaseQuery query(connection, "SELECT lower('MÜLLI') = 'mülli'");
+    if (query.next() && !query.valueBool(0))
+        logMessage(kLogWarn, "The database's locale doesn't know all letters: names that differ "
+                             "only in case can become two clients. Restore a backup into a "
+                             "database that was made with the locale C.UTF-8.");
 }
 
 DatabaseConnectionPtr DatabaseMgr::getConnection(const QString& name)
@@ -89,6 +100,7 @@ bool DatabaseMgr::openAdminDatabase(const QString& name)
             threadConnection = createConnectionLogged(name);
         // Ids that an earlier run of the directory extraction took are not given again.
         threadConnection->execute("SELECT admin.reset_ldap_extract_tmp_number_fountain()");
+        warnOfForeignLocale(threadConnection);
         return true;
     } catch (const DatabaseSQLException& exception) {
         logMessage(kLogFatal, "database open failure: %1", exception.what());

@@ -1,6 +1,7 @@
 #include "runtime/process/dot_env.h"
 
 #include <QFile>
+#include <QSet>
 
 #include <cstdio>
 #include <cstdlib>
@@ -21,11 +22,24 @@ void reportIllFormed(unsigned lineNumber, const QByteArray& name)
            name.constData());
 }
 
+struct AppliedFile {
+    QString path;
+    QSet<QByteArray> names; // that were set by it
+};
+
+// Written before other threads exist.
+AppliedFile& appliedFile()
+{
+    static auto* const file = new AppliedFile;
+    return *file;
+}
+
 } // namespace
 
 void loadDotEnv(bool keepExisting, const QByteArray& path)
 {
     QFile file(QString::fromUtf8(path));
+    appliedFile() = {file.fileName(), {}};
     if (!file.open(QIODevice::ReadOnly))
         return;
     for (unsigned lineNumber = 1; !file.atEnd(); ++lineNumber) {
@@ -38,11 +52,33 @@ void loadDotEnv(bool keepExisting, const QByteArray& path)
         const QByteArray name = line.left(equals).trimmed();
         const ExpandedValue value =
             expandDotEnvVariables(lineNumber, withoutQuotes(line.mid(equals + 1).trimmed()));
-        if (value.ok)
-            setenv(name.constData(), value.text.constData(), keepExisting ? 0 : 1);
-        else
+        if (!value.ok) {
             reportIllFormed(lineNumber, name);
+        } else if (!keepExisting || !qEnvironmentVariableIsSet(name)) {
+            setenv(name.constData(), value.text.constData(), 1);
+            appliedFile().names.insert(name);
+        }
     }
+}
+
+std::optional<QByteArray> currentDotEnvValue(const QByteArray& name)
+{
+    if (qEnvironmentVariableIsSet(name) && !appliedFile().names.contains(name))
+        return {};
+    QFile file(appliedFile().path);
+    if (!file.open(QIODevice::ReadOnly))
+        return {};
+    for (unsigned lineNumber = 1; !file.atEnd(); ++lineNumber) {
+        const QByteArray line = file.readLine();
+        const qsizetype equals = line.indexOf('=');
+        if (equals < 0 || line.left(equals).trimmed() != name)
+            continue;
+        const ExpandedValue value =
+            expandDotEnvVariables(lineNumber, withoutQuotes(line.mid(equals + 1).trimmed()));
+        if (value.ok)
+            return value.text;
+    }
+    return {};
 }
 
 ExpandedValue expandDotEnvVariables(unsigned lineNumber, const QByteArray& value)

@@ -4,10 +4,16 @@
 
 #include <QByteArray>
 
+#include <optional>
+
 // Applies the file, when there is one. Call it before any other thread exists: changing the
 // environment beside running threads can crash them. With `keepExisting` a variable that is already
 // set wins over the file.
 void loadDotEnv(bool keepExisting, const QByteArray& path);
+
+// What the file that was applied says by now, for a value that may have been corrected since. None
+// when it doesn't name the variable, or the environment had a value of its own.
+std::optional<QByteArray> currentDotEnvValue(const QByteArray& name);
 
 struct ExpandedValue {
     QByteArray text;

@@ -5,6 +5,8 @@
 #include "admindb/settings/name_value_pair.h"
 #include "runtime/db/query.h"
 #include "runtime/db/transaction.h"
+#include "runtime/host/files.h"
+#include "runtime/log.h"
 #include "runtime/paths.h"
 #include "support/database.h"
 #include "support/own_folders.h"
@@ -197,6 +199,8 @@ TEST_F(Preferences, OutliveAKeyThatIsMissingForAWhile)
     storeMdmHost("mdm.example");
     storeToken("secret");
     QString token = "working";
+    const QString log = certificatesPath() + "/log";
+    setupLogging(log, kLogInfo, false, "test");
     for (const bool wrongKey : {true, false}) {
         if (wrongKey)
             writeKey('x');
@@ -209,6 +213,7 @@ TEST_F(Preferences, OutliveAKeyThatIsMissingForAWhile)
         EXPECT_FALSE(getInvSharedSecret(connection(), token));
         EXPECT_EQ(token, "working");
     }
+    EXPECT_EQ(readFileContents(log).count("Cannot decrypt the web application's token"), 1);
     writeKey('k');
     EXPECT_EQ(mdmHost(), "mdm.example");
     EXPECT_TRUE(getInvSharedSecret(connection(), token));

@@ -39,6 +39,27 @@ TEST(DotEnv, SetsVariables)
     EXPECT_EQ(qgetenv("ALREADY"), "theirs");
 }
 
+TEST(DotEnv, ShowsWhatHasBeenCorrectedSince)
+{
+    qputenv("OWN", "mine");
+    QTemporaryFile file;
+    ASSERT_TRUE(file.open());
+    const auto write = [&](const QByteArray& content) {
+        file.resize(0);
+        file.seek(0);
+        file.write(content);
+        file.flush();
+    };
+    write("CORRECTED=wrong\nOWN=theirs\n");
+    loadDotEnv(true, file.fileName().toUtf8());
+    write("CORRECTED=right\nOWN=theirs\nLATER=1\n");
+    EXPECT_EQ(currentDotEnvValue("CORRECTED"), "right");
+    EXPECT_EQ(currentDotEnvValue("LATER"), "1");
+    EXPECT_EQ(currentDotEnvValue("OWN"), std::nullopt);
+    EXPECT_EQ(currentDotEnvValue("MISSING"), std::nullopt);
+    EXPECT_EQ(qgetenv("CORRECTED"), "wrong");
+}
+
 TEST(DotEnv, NamesRejectedLinesWithoutTheirValues)
 {
     const std::string output = apply("secret without a name\n"
