@@ -90,6 +90,8 @@ void writeChains(const QString& path, const std::vector<ReinstallChain>& chains)
 
 class WaitingReinstalls {
 public:
+    WaitingReinstalls() { m_writer.setMaxThreadCount(1); } // two writers of a file could cross
+
     void load()
     {
         const QFileInfo folder(QFileInfo(pathOf(0)).path());
@@ -138,7 +140,7 @@ private:
     mutable std::mutex m_mutex;
     std::unordered_map<ucgid_t, std::vector<ReinstallChain>> m_chains;
     std::unordered_set<ucgid_t> m_unsaved;
-    QThreadPool m_writer{}; // of one thread: two writers of a file could cross
+    QThreadPool m_writer;
 };
 
 // Kept until the process is gone: a peer may confirm its answer late.
