@@ -11,6 +11,8 @@
 #include <thread>
 
 #include <linux/sockios.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <pthread.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
@@ -25,6 +27,21 @@ constexpr int kTalkerMs = 5000;
 constexpr int kLongestPauseMs = 500;
 constexpr int kReadsAtOnce = 64;
 
+void tellThatItIsTaken(Farewell& farewell)
+{
+    for (const auto& action : std::exchange(farewell.whenTaken, {}))
+        action();
+}
+
+// Nothing will be confirmed any more.
+bool hasEnded(int descriptor)
+{
+    tcp_info info = {};
+    socklen_t size = sizeof info;
+    return ::getsockopt(descriptor, IPPROTO_TCP, TCP_INFO, &info, &size) != 0 ||
+           info.tcpi_state == TCP_CLOSE;
+}
+
 bool isOver(Farewell& farewell)
 {
     const int descriptor = static_cast<int>(farewell.connection.descriptor());
@@ -37,17 +54,22 @@ bool isOver(Farewell& farewell)
             continue;
         }
         hasClosed = count == 0;
-        if (count < 0 && errno != EAGAIN && errno != EINTR)
-            return true;
         break;
+    }
+    // Devices close as soon as they have read the answer. With our good-bye still unread that is a
+    // reset, and overtakes their confirmation; so all that was sent counts as taken.
+    if (hasEnded(descriptor)) {
+        int unsent = 0;
+        if (::ioctl(descriptor, SIOCOUTQNSD, &unsent) == 0 && unsent == 0)
+            tellThatItIsTaken(farewell);
+        return true;
     }
     const int unsent = unconfirmedBytes(descriptor);
     if (std::exchange(farewell.unsent, unsent) != unsent)
         farewell.sinceProgress.start();
     if (unsent != 0)
         return unsent < 0 || farewell.sinceProgress.hasExpired(socketTimes().slowReader);
-    for (const auto& action : std::exchange(farewell.whenTaken, {}))
-        action();
+    tellThatItIsTaken(farewell);
     return hasClosed || !farewell.peerTalks || farewell.sinceProgress.hasExpired(kTalkerMs);
 }
 

@@ -22,7 +22,8 @@ namespace ZT {
 struct Farewell {
     ConnectionPlace place;
     PeerShares<QByteArray>::Share shareOfCertificate;
-    // Called on any thread when the peer has got everything; never when the connection ends first.
+    // Called on any thread when the peer has got everything, or has closed when everything was on
+    // its way; never when the connection ends before that.
     // They must not throw.
     std::vector<std::function<void()>> whenTaken;
     bool peerTalks = false;

@@ -432,7 +432,10 @@ void SslSocket::finishAnswer()
     keepConnection();
     connect(this, &QSslSocket::encryptedBytesWritten, this, &SslSocket::noteAnswerTaken);
     connect(this, &QSslSocket::readyRead, this, [this] { skip(bytesAvailable()); });
-    connect(this, &QSslSocket::errorOccurred, this, [this] { m_farewell.reset(); });
+    connect(this, &QSslSocket::errorOccurred, this, [this] {
+        if (unsentBytes() > 0) // the peer will never have the rest
+            m_farewell.reset();
+    });
     connect(this, &QSslSocket::disconnected, this, [this] {
         leaveConnection();
         deleteLater();
