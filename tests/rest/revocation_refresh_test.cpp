@@ -40,13 +40,13 @@ TEST(RevocationRefresh, RecoversByItself)
 
     ca.run({"revoke", "device"});
     companion.change("GET crl/other.crl", {{"status", 503}});
-    results.clear();
     refresh.refresh();
-    ASSERT_TRUE(waitFor([&] { return !results.isEmpty(); }));
-    EXPECT_FALSE(isCertificateRevoked(ca.certificate("device"))); // the old lists, and whole
-    EXPECT_EQ(validCrlsPem().count("BEGIN"), 2);
-    companion.change("GET crl/other.crl", {{"file", "other.crl"}});
+    // A CA without a new list keeps its last one, and the others' new ones count.
     EXPECT_TRUE(waitFor([&] { return isCertificateRevoked(ca.certificate("device")); }));
+    EXPECT_EQ(validCrlsPem().count("BEGIN"), 2);
+    results.clear();
+    companion.change("GET crl/other.crl", {{"file", "other.crl"}});
+    EXPECT_TRUE(waitFor([&] { return results.contains(true); }));
 
     const QJsonObject request = companion.requests("GET crl/ca_for_clients.crl").value(0);
     EXPECT_FALSE(request["headers"].toObject().contains("Authorization"));

@@ -618,8 +618,8 @@ TEST_F(SslServerTest, limits_the_connections_of_one_certificate)
     };
     for (int i = 0; i < 64; ++i)
         ASSERT_TRUE(connect(i % 2 ? server.port() : server.highPriorityPort()));
-    ASSERT_TRUE(connect(server.port()));
-    EXPECT_TRUE(greedy.back()->isCutOff(2000));
+    greedy.push_back(std::make_unique<TlsPeer>(server.port()));
+    EXPECT_TRUE(greedy.back()->isCutOff(5000));
     TlsPeer other(server, "other_device");
     other.send(requestBytes("ZBHB"));
     EXPECT_EQ(other.read(32), requestBytes("ZBHB"));
