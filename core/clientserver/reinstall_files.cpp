@@ -10,11 +10,11 @@
 #include "runtime/host/files.h"
 #include "runtime/log_throttle.h"
 #include "runtime/paths.h"
+#include "runtime/process/action_dispatcher.h"
 
 #include <QDir>
 #include <QJsonArray>
 #include <QRegularExpression>
-#include <QThreadPool>
 
 #include <mutex>
 #include <unordered_map>
@@ -27,6 +27,7 @@ constexpr qsizetype kLongestChain = 999;
 // Of one client. Devices ask for reinstalls too, and every answer has all of them.
 constexpr size_t kMostChains = 1000;
 constexpr size_t kMostFilesets = 4000;
+constexpr std::chrono::seconds kLongestWrite(10); // at the process's end
 constexpr char kTriggering[] = "ZTServerReinstallFilesets";
 
 LogThrottle refusals;
@@ -90,8 +91,6 @@ void writeChains(const QString& path, const std::vector<ReinstallChain>& chains)
 
 class WaitingReinstalls {
 public:
-    WaitingReinstalls() { m_writer.setMaxThreadCount(1); } // two writers of a file could cross
-
     void load()
     {
         const QFileInfo folder(QFileInfo(pathOf(0)).path());
@@ -123,10 +122,14 @@ public:
         if (entry->second.empty())
             m_chains.erase(entry);
         if (hasChanged && m_unsaved.insert(client).second)
-            m_writer.start([this, client] { save(client); });
+            m_writer.dispatch(0, [this, client] { save(client); });
     }
 
-    void waitForWriter() { m_writer.waitForDone(); }
+    void waitForWriter()
+    {
+        if (!m_writer.waitForEarlier(0, kLongestWrite))
+            logMessage(kLogFatal, "The latest re-install files could not be written");
+    }
 
 private:
     void save(ucgid_t client)
@@ -140,7 +143,7 @@ private:
     mutable std::mutex m_mutex;
     std::unordered_map<ucgid_t, std::vector<ReinstallChain>> m_chains;
     std::unordered_set<ucgid_t> m_unsaved;
-    QThreadPool m_writer;
+    ZT::ActionDispatcher m_writer{"reinstalls", 1}; // two writers of a file could cross
 };
 
 // Kept until the process is gone: a peer may confirm its answer late.

@@ -26,6 +26,7 @@ using Clock = std::chrono::steady_clock;
 constexpr int kTalkerMs = 5000;
 constexpr int kLongestPauseMs = 500;
 constexpr int kReadsAtOnce = 64;
+constexpr std::chrono::milliseconds kBetweenRounds(5); // each looks at the whole list
 
 void tellThatItIsTaken(Farewell& farewell)
 {
@@ -125,7 +126,7 @@ private:
                     next = std::min(next, current->nextLook);
             }
             if (due.empty()) {
-                m_wake.wait_until(lock, next);
+                m_wake.wait_until(lock, std::max(next, Clock::now() + kBetweenRounds));
                 continue;
             }
             lock.unlock();

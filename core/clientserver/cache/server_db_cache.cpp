@@ -7,7 +7,7 @@
 #include "runtime/names/platforms.h"
 #include "runtime/singleton.h"
 
-#include <QThreadPool>
+#include <QScopeGuard>
 
 namespace {
 
@@ -246,36 +246,15 @@ void ServerDBCache::queuePriorNameClear(ucgid_t id, const QString& priorName)
 
 void ServerDBCache::enqueueTask(std::function<void()> task)
 {
-    const std::lock_guard lock(m_taskQueueMutex);
-    m_taskQueue.push_back(std::move(task));
-    if (std::exchange(m_taskQueueIdle, false))
-        QThreadPool::globalInstance()->start([this] { processTaskQueue(); });
+    m_tasks.dispatch(0, [task = std::move(task)] {
+        const auto end = qScopeGuard([] { ZT::DatabaseMgr::releaseThreadConnection(); });
+        task();
+    });
 }
 
 bool ServerDBCache::waitForTasks(std::chrono::milliseconds longest)
 {
-    std::unique_lock lock(m_taskQueueMutex);
-    return m_tasksDone.wait_for(lock, longest, [this] { return m_taskQueueIdle; });
-}
-
-void ServerDBCache::processTaskQueue()
-{
-    std::unique_lock lock(m_taskQueueMutex);
-    while (!m_taskQueue.empty()) {
-        const std::function<void()> task = std::move(m_taskQueue.front());
-        m_taskQueue.pop_front();
-        lock.unlock();
-        try {
-            task();
-        } catch (const std::exception& exception) {
-            logMessage(kLogFatal, "[%1] a task has failed: %2", __func__, exception.what());
-        }
-        lock.lock();
-    }
-    m_taskQueueIdle = true;
-    m_tasksDone.notify_all();
-    lock.unlock();
-    ZT::DatabaseMgr::releaseThreadConnection();
+    return m_tasks.waitForEarlier(0, longest);
 }
 
 bool desktopAutoAddApplies(quint8 platform)

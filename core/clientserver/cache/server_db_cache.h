@@ -16,14 +16,12 @@
 #include "clientserver/cache/status_writeback.h"
 #include "clientserver/request_sender.h"
 #include "clientserver/upgrade_batches.h"
+#include "runtime/process/action_dispatcher.h"
 #include "runtime/snapshot.h"
 #include "runtime/version.h"
 
 #include <QElapsedTimer>
 #include <QObject>
-
-#include <condition_variable>
-#include <deque>
 
 #include "zephtor/zt_gpb/KioskProtocol.pb.h"
 #include "zephtor/zt_gpb/ZTClientMessages.pb.h"
@@ -132,7 +130,7 @@ public:
     gpb_server::Preferences
     applyPreferencesFromDatabase(const ZT::DatabaseConnectionPtr& connection);
 
-    // Runs tasks one after another on a thread of the pool.
+    // Runs tasks one after another on a thread of their own.
     void enqueueTask(std::function<void()> task);
     // False when some are still to be done after that time.
     bool waitForTasks(std::chrono::milliseconds longest);
@@ -206,10 +204,7 @@ private:
     EmmDevices m_emmDevices{*this};
     ConflictResolution m_conflictResolution{*this};
 
-    std::mutex m_taskQueueMutex;
-    std::deque<std::function<void()>> m_taskQueue;
-    bool m_taskQueueIdle = true;
-    std::condition_variable m_tasksDone;
+    ZT::ActionDispatcher m_tasks{"cache-tasks", 1}; // last: they use the others
 };
 
 // Whether new devices of this platform join the model by themselves.

@@ -79,24 +79,18 @@ ServerFileMapWorker& ServerFileMapWorker::instance()
     return mainThreadSingleton<ServerFileMapWorker>();
 }
 
-ServerFileMapWorker::ServerFileMapWorker() : m_thread(this)
+ServerFileMapWorker::ServerFileMapWorker()
 {
-    m_thread.setMaxThreadCount(1);
     auto* const timer = new QTimer(this);
     connect(timer, &QTimer::timeout, this, clearMissingFiles);
     timer->start(std::chrono::hours(24));
-}
-
-ServerFileMapWorker::~ServerFileMapWorker()
-{
-    m_thread.clear();
 }
 
 void ServerFileMapWorker::enqueue(quint32 fileId, char fork, const QString& dataFolder)
 {
     if (const std::lock_guard lock(m_mutex); !m_queued.insert(keyOf(fileId, fork)).second)
         return;
-    m_thread.start([=, this] {
+    m_thread.dispatch(0, [=, this] {
         {
             const std::lock_guard lock(m_mutex);
             m_queued.erase(keyOf(fileId, fork));

@@ -2,8 +2,9 @@
 // missing. A fork is named by its file's id and 'D' or 'R'. Any thread may call.
 #pragma once
 
+#include "runtime/process/action_dispatcher.h"
+
 #include <QObject>
-#include <QThreadPool>
 
 #include <mutex>
 #include <optional>
@@ -23,7 +24,6 @@ class ServerFileMapWorker : public QObject {
 public:
     static ServerFileMapWorker& instance(); // on the main thread
     ServerFileMapWorker();
-    ~ServerFileMapWorker() override;
 
     static void enqueueFileCheck(quint32 fileId, char fork, const QString& dataFolder)
     {
@@ -35,5 +35,5 @@ public:
 private:
     std::mutex m_mutex;
     std::unordered_set<quint64> m_queued;
-    QThreadPool m_thread;
+    ZT::ActionDispatcher m_thread{"file-map", 1}; // last: it uses the others
 };

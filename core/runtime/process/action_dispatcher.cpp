@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <exception>
+#include <future>
 #include <utility>
 
 namespace {
@@ -73,4 +74,11 @@ ZT::ActionDispatcher::ActionDispatcher(const char* name, int executorCount)
 void ZT::ActionDispatcher::dispatch(quint64 key, Action action)
 {
     m_executors[key % m_executors.size()]->enqueue(std::move(action));
+}
+
+bool ZT::ActionDispatcher::waitForEarlier(quint64 key, std::chrono::milliseconds longest)
+{
+    const auto end = std::make_shared<std::promise<void>>(); // the action may outlast the wait
+    dispatch(key, [end] { end->set_value(); });
+    return end->get_future().wait_for(longest) == std::future_status::ready;
 }

@@ -4,6 +4,7 @@
 
 #include <QThread>
 
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <functional>
@@ -41,6 +42,8 @@ public:
     ActionDispatcher(const char* name, int executorCount);
 
     void dispatch(quint64 key, Action action);
+    // Whether all that this key was given before has ended within that time.
+    bool waitForEarlier(quint64 key, std::chrono::milliseconds longest);
 
 private:
     std::vector<std::unique_ptr<Executor>> m_executors;
