@@ -191,6 +191,134 @@ TEST(Manifests, StayWhenTheNewOnesCannotBeRead)
     EXPECT_EQ(school.manifest("dlFI:M id=1001", "a").model_number(), 3);
 }
 
+TEST(Manifests, OneThatLacksAFieldIsMissedByItsClientAlone)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    School school;
+    school.start();
+    const auto without = [](const QByteArray& field) { // any other
+        return "\x0a" + QByteArray(1, char(field.size())) + field;
+    };
+    const auto store = [&](int number, const QByteArray& broken) {
+        school.store(number, bytesOf<gpb_client::UserManifestResponse>(
+                                 fillText("manifests { model_number: %1 user_id: 1001 }"
+                                          "manifests { model_number: %1 user_id: 0 }",
+                                          number)) +
+                                 broken);
+        EXPECT_TRUE(waitFor([&] { return school.servedModel() == number; }));
+        EXPECT_EQ(school.manifest("dlFI:M id=1001", "a").model_number(), number);
+        EXPECT_EQ(school.manifest("dlFI:M id=9999", "stranger").model_number(), number);
+    };
+    store(1, without("\x10\xea\x07")); // of client 1002
+    EXPECT_FALSE(school.get("dlFI:M id=1002", "b").header);
+    EXPECT_TRUE(school.process->log().contains("that of 1002, lacks model_number"));
+    EXPECT_EQ(school.restrictions(1002, "b"), "-");
+    store(2, without("\x08\x02")); // of whom?
+    EXPECT_FALSE(school.get("dlFI:M id=1002", "b").header);
+    store(3, {});
+    EXPECT_EQ(school.manifest("dlFI:M id=1002", "b").model_number(), 3);
+}
+
+QString tablesWaitedFor(TestDatabase& database)
+{
+    return database.read("SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'relation' "
+                         "AND datname = current_database()");
+}
+
+TEST(Manifests, OfNewcomersAreThoseOfOneModel)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    School school;
+    TestDatabase& database = school.database();
+    database.run("INSERT INTO admin.preferences (id, auto_add_new_clients) VALUES (1, 50)");
+    associate(database, 50, makeFileset(database, "App"));
+    school.publish();
+    const auto newcomer = [&] {
+        const UserManifest got = school.manifest("dlFI:M id=9999", "stranger");
+        return fillText("model %1: %2 filesets", got.model_number(), got.filesets_size());
+    };
+    EXPECT_EQ(newcomer(), "model 1: 1 filesets");
+
+    // The cycle has read the new model and its settings, and can't go on.
+    const auto other = ZT::DatabaseMgr::createConnection("other", false);
+    {
+        const ZT::DatabaseTransaction stuck("stuck", other);
+        other->execute("LOCK TABLE public.generic_clientavailablepackage");
+        database.run("UPDATE admin.preferences SET auto_add_new_clients = NULL");
+        EXPECT_EQ(updateModel(), 2);
+        ASSERT_TRUE(waitFor([&] { return tablesWaitedFor(database) == "1"; }));
+        EXPECT_EQ(newcomer(), "model 1: 1 filesets");
+    }
+    EXPECT_TRUE(waitFor([&] { return newcomer() == "model 2: 0 filesets"; }));
+}
+
+TEST(Manifests, StayWholeWhereverAnUpdateStops)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    School school;
+    TestDatabase& database = school.database();
+    const quint32 app = makeFileset(database, "App"), policy = makeFileset(database, "Policy");
+    const quint32 file = uploadFile(database, app, "one");
+    const quint32 rules = uploadFile(database, policy, policyFile({kKiosk}, "1"));
+    associate(database, 50, app);
+    associate(database, 50, policy);
+    school.publish();
+    // An update keeps devices from connecting, but not from asking over the bus.
+    const auto getsTheOldModel = [&] {
+        const QString words = "dlFI:M id=1001 form=message";
+        const auto manifest = messageIn<UserManifest>(
+            School::split(words, school.askOverBus(words, "a")).body.mid(4));
+        EXPECT_EQ(fillText("%1 %2 %3", manifest.model_number(), manifest.filesets_size(),
+                           manifest.filesets(0).version()),
+                  "1 1 1");
+        // Policies may be the new ones already.
+        EXPECT_TRUE(School::restrictionsIn(school.askOverBus("ZTgr user_id=1001", "a"))
+                        .startsWith(fillText("kiosk2 %1 ", policy)));
+    };
+    const auto change = [&](const QString& note) {
+        uploadFork(database, file, "content " + note.toUtf8());
+        uploadFork(database, rules, policyFile({kKiosk}, note)); // of the same size
+        associate(database, 1001, makeFileset(database, "More " + note));
+    };
+
+    const auto other = ZT::DatabaseMgr::createConnection("other", false);
+    int changes = 1;
+    for (const char* table :
+         {"admin.fileset_revision", "admin.smart_filter_copy", "admin.name_value_pair"}) {
+        SCOPED_TRACE(table);
+        change(toText(++changes));
+        QProcess update;
+        {
+            const ZT::DatabaseTransaction stuck("stuck", other);
+            other->execute(fillText("LOCK TABLE %1", table));
+            update.start(buildPath("bin/ztmodel"), {"update"});
+            ASSERT_TRUE(waitFor([&] { return tablesWaitedFor(database) == "1"; }));
+            getsTheOldModel();
+            update.kill();
+            EXPECT_TRUE(update.waitForFinished());
+        }
+        getsTheOldModel();
+        school.process.reset();
+        school.start();
+        getsTheOldModel();
+    }
+    change(toText(++changes));
+    database.run("CREATE FUNCTION admin.refuse() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN "
+                 "RAISE EXCEPTION 'no space left'; END $$;"
+                 "CREATE CONSTRAINT TRIGGER late AFTER UPDATE ON admin.name_value_pair "
+                 "DEFERRABLE INITIALLY DEFERRED FOR EACH ROW EXECUTE FUNCTION admin.refuse()");
+    EXPECT_THROW(updateModel(), std::runtime_error);
+    getsTheOldModel();
+    database.run("DROP FUNCTION admin.refuse CASCADE");
+
+    EXPECT_EQ(school.publish(), 2);
+    EXPECT_EQ(school.manifest("dlFI:M id=1001", "a").filesets_size(), changes);
+    EXPECT_EQ(school.restrictions(1001, "a"), fillText("kiosk2 %1 %2", policy, changes));
+}
+
 TEST(Manifests, ComeWithTheirNumberAlsoWithoutANotice)
 {
     if (!inOwnFolders(Network::Own))
@@ -278,9 +406,12 @@ TEST(Restrictions, TheNearestPolicyOfEachBundleCounts)
     const quint32 pinned = makeRevision(database, near);
     uploadFile(database, far, policyFile({kKiosk, kGeofence, "unknown"}, "far"));
     uploadFile(database, pinned, policyFile({kKiosk}, "near"));
-    associate(database, 50, far);
-    database.run(fillText("INSERT INTO admin.association_fileset_revision VALUES (%1, %2)",
+    database.run(fillText("INSERT INTO admin.association_fileset_revision VALUES (%1, %2);"
+                          "INSERT INTO admin.user_clone_group (id, type, name) "
+                          "VALUES (40, 14, 'House');"
+                          "UPDATE admin.user_clone_group SET parent_id = 40 WHERE id = 50",
                           associate(database, 7, near), pinned));
+    associate(database, 40, far);
     school.publish();
 
     const QString ofLab = fillText("geofence %1 far, kiosk2 %2 near", far, near);

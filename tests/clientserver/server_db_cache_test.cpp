@@ -360,6 +360,8 @@ TEST_F(ServerCache, AnswersFromMemory)
     EXPECT_EQ(cache.getState(101), ZTIClient::State::Invalid);
     database.run(
         "INSERT INTO admin.fileset (id, name) VALUES (7, 'Office');"
+        "INSERT INTO admin.fileset_revision (id, fileset_id, is_default) VALUES (7, 7, true), "
+        "(8, 7, false); INSERT INTO admin.fileset_dependencies VALUES (8, 7, 7, 0);"
         "INSERT INTO public.generic_clientavailablepackage (id, zephtor_client_version) "
         "VALUES (1, '17.1');"
         "INSERT INTO public.generic_genericclient (id, zephtor_id, state) VALUES (11, 101, 1);"
@@ -371,7 +373,8 @@ TEST_F(ServerCache, AnswersFromMemory)
     EXPECT_TRUE(cache.isArchived(103));
     EXPECT_EQ(cache.getAllowedUser(101).name, "Lab-1");
     EXPECT_THROW(cache.getAllowedUser(9), std::out_of_range);
-    EXPECT_EQ(cache.filesetNameHash()->at(7), "Office");
+    const auto dependents = [&] { return cache.statusModel()->dependencies.size(); };
+    EXPECT_EQ(dependents(), 1u);
     EXPECT_EQ(cache.getKioskCategories()->categories_size(), 8);
     const ClientUpgradeInfo upgrade = cache.getCachedClientData(101);
     EXPECT_EQ(upgrade.customPackage.clientVersion, "17.1");
@@ -380,15 +383,15 @@ TEST_F(ServerCache, AnswersFromMemory)
     EXPECT_TRUE(upgrade.archived);
     EXPECT_THROW(cache.getCachedClientData(102), std::out_of_range);
 
-    // Names change with the model only.
-    database.run("UPDATE admin.fileset SET name = 'Office 2'");
+    // Dependencies change with the model only.
+    database.run("DELETE FROM admin.fileset_dependencies");
     sync();
-    EXPECT_EQ(cache.filesetNameHash()->at(7), "Office");
+    EXPECT_EQ(dependents(), 1u);
     cache.markModelChanged();
     sync(false);
     EXPECT_TRUE(cache.isModelChanged()) << "the next cycle has to do it again";
     sync();
-    EXPECT_EQ(cache.filesetNameHash()->at(7), "Office 2");
+    EXPECT_EQ(dependents(), 0u);
 }
 
 TEST_F(ServerCache, TellsWhereTheServicesAre)

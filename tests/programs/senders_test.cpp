@@ -161,7 +161,7 @@ TEST(Restart, HasMetricsAlthoughThePredecessorWasStillThere)
     ASSERT_TRUE(successor.waitForLog("Could not lock the PID file"));
     server.process->signal(SIGTERM);
     EXPECT_EQ(server.process->waitForEnd(), 0);
-    ASSERT_TRUE(waitFor([&] { return successor.log().count("now listening") == 2; }));
+    ASSERT_TRUE(successor.waitForLog("now listening"));
     EXPECT_TRUE(RestClient::sendGet(QNetworkRequest(QUrl("http://127.0.0.1:21103/metrics")))
                     .body.contains("tcp_is_listening{namespace=\"zephtor_server\"} 1"));
 }

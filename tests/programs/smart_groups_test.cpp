@@ -143,7 +143,7 @@ TEST(SmartGroups, DevicesAndTheWebApplicationLearnTheMembers)
     server->signal(SIGTERM);
     ASSERT_EQ(server->waitForEnd(), 0);
     server = std::make_unique<ServerProcess>("-s");
-    ASSERT_TRUE(waitFor([&] { return server->log().count(kServing) == 2; }, kPatienceMs));
+    ASSERT_TRUE(server->waitForLog(kServing, kPatienceMs));
     EXPECT_EQ(system.database.read(rows), before);
     EXPECT_EQ(askAsDevice(system, "--tls", {"json={\"ucgId\":101}"}), wide);
 

@@ -88,7 +88,7 @@ ServerProcess::ServerProcess(const QString& option)
 
 ServerProcess::ServerProcess(const QString& program, const QStringList& arguments,
                              const QString& logName)
-    : m_log(logFolderPath() + "/" + logName)
+    : m_log(logFolderPath() + "/" + logName), m_logStart(QFileInfo(m_log).size())
 {
     m_process.setProcessChannelMode(QProcess::ForwardedChannels);
     m_process.start(buildPath("bin/" + program), arguments);
@@ -106,7 +106,7 @@ ServerProcess::~ServerProcess()
 QByteArray ServerProcess::log() const
 {
     QFile file(m_log);
-    return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    return file.open(QIODevice::ReadOnly) && file.seek(m_logStart) ? file.readAll() : QByteArray();
 }
 
 bool ServerProcess::waitForLog(const QByteArray& text, int timeoutMs)

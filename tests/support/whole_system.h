@@ -49,7 +49,7 @@ public:
     ServerProcess(const QString& program, const QStringList& arguments, const QString& logName);
     ~ServerProcess();
 
-    QByteArray log() const;
+    QByteArray log() const; // of this process: an earlier one has written to the same file
     bool waitForLog(const QByteArray& text, int timeoutMs = 30000);
     void signal(int number)
     {
@@ -62,5 +62,6 @@ public:
 
 private:
     const QString m_log;
+    const qint64 m_logStart;
     QProcess m_process;
 };

@@ -53,9 +53,9 @@ class CycleStep {
 public:
     virtual ~CycleStep() = default;
 
-    // In the first cycle and after each change of the model; the cache has the new names of
-    // filesets and revisions by then. False: this model can't be served. Devices are then told the
-    // previous model number, and the next regular cycle asks again.
+    // In the first cycle and after each change of the model. What devices get of it is published
+    // with the cycle: they see the old model or the new one. False: this model can't be served.
+    // Devices are then told the previous model number, and the next regular cycle asks again.
     virtual bool readModel(const ZT::DatabaseConnectionPtr&, Cycle&) { return true; }
 
     // In every cycle, after the logons have been written.

@@ -1,9 +1,12 @@
 #include "clientserver/cache/manifests.h"
 
 #include "admindb/associations/associations.h"
+#include "admindb/content/filesets.h"
 #include "admindb/settings/name_value_pair.h"
+#include "admindb/settings/preferences.h"
 #include "clientserver/cache/server_db_cache.h"
 #include "runtime/db/query.h"
+#include "runtime/names/platforms.h"
 
 struct Manifests::Content {
     gpb_client::UserManifest message;
@@ -32,11 +35,28 @@ std::unordered_set<ucgid_t> clientItems(const ZT::DatabaseConnectionPtr& connect
 } // namespace
 
 Manifests::Manifests(gpb_client::UserManifestResponse&& stored, Texts texts,
-                     const std::unordered_set<ucgid_t>& clients)
-    : m_texts(std::move(texts))
+                     const std::unordered_set<ucgid_t>& clients, bool desktopsJoin)
+    : m_texts(std::move(texts)), m_desktopsJoin(desktopsJoin)
 {
     m_entries.reserve(size_t(stored.manifests_size()) + size_t(stored.duplicatemanifests_size()));
+    int unusable = 0;
+    QString firstUnusable;
+    bool isOwnerUnknown = false;
+    const auto leaveOut = [&](const auto& manifest) {
+        const ucgid_t id = manifest.user_id();
+        if (unusable++ == 0)
+            firstUnusable = fillText("that of %1, lacks %2", id,
+                                     QString::fromStdString(manifest.InitializationErrorString()));
+        if (manifest.has_user_id())
+            m_entries[id] = {.isClient = clients.contains(id)};
+        else
+            isOwnerUnknown = true;
+    };
     for (gpb_client::UserManifest& manifest : *stored.mutable_manifests()) {
+        if (!manifest.IsInitialized()) {
+            leaveOut(manifest);
+            continue;
+        }
         const ucgid_t id = manifest.user_id();
         auto content = std::make_shared<Content>();
         content->bytes =
@@ -46,14 +66,27 @@ Manifests::Manifests(gpb_client::UserManifestResponse&& stored, Texts texts,
         m_entries[id] = {std::move(content), std::nullopt, clients.contains(id)};
     }
     for (const gpb_client::UserManifestDuplicate& duplicate : stored.duplicatemanifests()) {
+        if (!duplicate.IsInitialized()) {
+            leaveOut(duplicate);
+            continue;
+        }
         const ucgid_t id = duplicate.user_id();
-        if (const auto source = m_entries.find(duplicate.duplicated_user_id());
-            source != m_entries.end())
-            m_entries[id] = {source->second.content, duplicate.client_name(), clients.contains(id)};
-        else
+        const auto source = m_entries.find(duplicate.duplicated_user_id());
+        if (source == m_entries.end())
             logMessage(kLogFatal, "Error finding original manifest %1 for user id %2. Skipping.",
                        duplicate.duplicated_user_id(), id);
+        m_entries[id] = {source == m_entries.end() ? nullptr : source->second.content,
+                         duplicate.client_name(), clients.contains(id)};
     }
+    if (isOwnerUnknown) {
+        for (const ucgid_t id : clients)
+            m_entries.try_emplace(id, Entry{.isClient = true});
+    }
+    if (unusable > 0)
+        logMessage(kLogFatal,
+                   "%1 of the stored manifests are no use, and their clients get none. "
+                   "The first, %2",
+                   unusable, firstUnusable);
 }
 
 bool Manifests::hasOwnManifest(ucgid_t id) const
@@ -70,9 +103,10 @@ const Manifests::Entry* Manifests::find(const Wanted& wanted) const
 {
     auto entry = m_entries.find(wanted.id);
     if (entry == m_entries.end() && wanted.isDefaultAllowed)
-        entry = m_entries.find(desktopAutoAddApplies(wanted.platform) ? kAutoAddManifestId
-                                                                      : kDefaultManifestId);
-    return entry == m_entries.end() ? nullptr : &entry->second;
+        entry = m_entries.find(m_desktopsJoin && isDesktopPlatform(wanted.platform)
+                                   ? kAutoAddManifestId
+                                   : kDefaultManifestId);
+    return entry == m_entries.end() || !entry->second.content ? nullptr : &entry->second;
 }
 
 QByteArray Manifests::getUserManifestBytes(const Wanted& wanted) const
@@ -119,8 +153,10 @@ QByteArray ManifestCache::getImagingManifests() const
 bool ManifestCache::readModel(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle)
 {
     gpb_client::UserManifestResponse stored;
-    if (DB_NameValuePair pair; pair.getFromDB(connection, userManifestResponseCacheKey()) &&
-                               !pair.parseValueInto(stored)) {
+    DB_NameValuePair pair;
+    pair.getFromDB(connection, userManifestResponseCacheKey()); // none before the first update
+    if (const QByteArray bytes = pair.decryptedValue();
+        !stored.ParsePartialFromArray(bytes.constData(), int(bytes.size()))) {
         logMessage(kLogFatal,
                    "The stored manifests can't be read; those of model %1 are served meanwhile",
                    ServerDBCache::instance().getModelNumber());
@@ -128,18 +164,22 @@ bool ManifestCache::readModel(const ZT::DatabaseConnectionPtr& connection, Cycle
     }
     logMessage(kLogDebug, "Refreshing manifest cache with %1 items.",
                stored.manifests_size() + stored.duplicatemanifests_size());
-    const ServerDBCache& cache = ServerDBCache::instance();
-    Manifests::Texts texts{toTexts(*cache.filesetNameHash()),
-                           toTexts(*cache.filesetRevisionNameHash()),
+    Manifests::Texts texts{toTexts(dbFilesetsGetNameHash(connection)),
+                           toTexts(dbFilesetsGetRevisionNameHash(connection)),
                            toTexts(dbAssociationTimeslotGetAllICalData(connection))};
+    // Not as the process knows them: these may be from before the model.
+    const gpb_server::Preferences preferences = DB_Preferences::getPreferences(connection, false);
 
     cycle.onRollback([this] { m_newImaging.reset(); });
     m_newImaging.emplace();
-    for (const gpb_client::UserManifest& manifest : stored.manifests())
-        m_newImaging->add(manifest, texts.filesetNames, texts.revisionNames);
+    for (const gpb_client::UserManifest& manifest : stored.manifests()) {
+        if (manifest.IsInitialized())
+            m_newImaging->add(manifest, texts.filesetNames, texts.revisionNames);
+    }
     m_newImaging->addRecordedHardware(connection);
     cycle.publish(m_manifests,
-                  Manifests(std::move(stored), std::move(texts), clientItems(connection)));
+                  Manifests(std::move(stored), std::move(texts), clientItems(connection),
+                            preferences.has_committed_auto_add_new_desktop_clients()));
     return true;
 }
 

@@ -23,7 +23,7 @@ public:
         TextsById timeslots;
     };
     // Whose manifest is wanted. One that has none gets a default, where that is allowed: what the
-    // group for new devices gets if its platform joins the model by itself, else the general one.
+    // group for new devices gets if its platform joined this model by itself, else the general one.
     struct Wanted {
         ucgid_t id = 0;
         quint8 platform = 0;
@@ -31,9 +31,11 @@ public:
     };
 
     Manifests() = default;
-    // `clients` are the ids that are neither groups nor defaults.
+    // `clients` are the ids that are neither groups nor defaults. A manifest that lacks a required
+    // field is nobody's, and its client gets no other in its place: by a default one it would drop
+    // all that it has.
     Manifests(gpb_client::UserManifestResponse&& stored, Texts texts,
-              const std::unordered_set<ucgid_t>& clients);
+              const std::unordered_set<ucgid_t>& clients, bool desktopsJoin);
 
     bool hasOwnManifest(ucgid_t id) const; // the two defaults are nobody's
     bool isOfClient(ucgid_t id) const;
@@ -49,8 +51,8 @@ public:
 private:
     struct Content;
     struct Entry {
-        std::shared_ptr<const Content> content;
-        std::optional<std::string> name = {}; // of a duplicate
+        std::shared_ptr<const Content> content = nullptr; // null: it can't be used
+        std::optional<std::string> name = {};             // of a duplicate
         bool isClient = false;
     };
 
@@ -58,6 +60,7 @@ private:
 
     std::unordered_map<ucgid_t, Entry> m_entries;
     Texts m_texts;
+    bool m_desktopsJoin = false;
 };
 
 class ManifestCache : public CycleStep {

@@ -97,13 +97,6 @@ public:
     gpb_server::DjangoServerData getMdmServerData(bool withSecret = true) const;
     qint32 getModelNumber() const { return m_modelNumber; }
 
-    // By id, as of the last published model.
-    std::shared_ptr<const NamesById> filesetNameHash() const { return m_filesetNames.get(); }
-    std::shared_ptr<const NamesById> filesetRevisionNameHash() const
-    {
-        return m_revisionNames.get();
-    }
-
     std::shared_ptr<const StatusModel> statusModel() const { return m_statusModel.get(); }
 
     // Exchange with the database
@@ -180,8 +173,6 @@ private:
     Snapshot<ClientUpgrades> m_clientUpgrades;
     Snapshot<gpb_kiosk::KioskCategoryResponse> m_kioskCategories;
     Snapshot<gpb_client::KioskFilesetInfoList> m_kioskDownloadCounts;
-    Snapshot<NamesById> m_filesetNames;
-    Snapshot<NamesById> m_revisionNames;
     Snapshot<StatusModel> m_statusModel;
     Snapshot<CompanionServers> m_companionServers;
     std::atomic<qint32> m_modelNumber{0};

@@ -157,10 +157,8 @@ Cycle ServerDBCache::syncData(bool mayWait)
 
 bool ServerDBCache::readModelData(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle)
 {
-    m_kioskCategories.set(loadKioskCategories());
-    m_filesetNames.set(dbFilesetsGetNameHash(connection));
-    m_revisionNames.set(dbFilesetsGetRevisionNameHash(connection));
-    m_statusModel.set(readStatusModel(connection));
+    cycle.publish(m_kioskCategories, loadKioskCategories());
+    m_statusModel.set(readStatusModel(connection)); // this cycle writes its reports by it
     // Once one refuses the model, those that follow stay with the earlier one as well.
     return std::ranges::all_of(m_steps,
                                [&](CycleStep* step) { return step->readModel(connection, cycle); });

@@ -16,12 +16,7 @@ namespace {
 const char kServing[] = "Client Req Handler Thread|INFO|root|starting client request handler.";
 
 struct FilesetService : ServerProcess {
-    FilesetService() : ServerProcess("ztxfilesets", {}, withFreshLog()) {}
-    static QString withFreshLog()
-    {
-        QFile::remove(serverPaths().filesetsLog);
-        return "ztxfilesets.log";
-    }
+    FilesetService() : ServerProcess("ztxfilesets", {}, "ztxfilesets.log") {}
 };
 
 // The service is switched on by the .env file, and one device is known.
