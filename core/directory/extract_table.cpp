@@ -3,6 +3,7 @@
 #include "directory/ldap_error.h"
 #include "runtime/clock.h"
 #include "runtime/db/fast_copy.h"
+#include "runtime/db/read_row.h"
 
 #include <ldap.h>
 
@@ -57,18 +58,14 @@ void ExtractTable::load()
                             "FROM admin.ldap_extract_tmp WHERE server_id = ?");
     query.bindValues(m_serverId);
     while (query.next()) {
-        const QString prettyName = query.valueString(7);
-        Row& row = add({.id = query.valueLongLong(0),
-                        .parentId = query.valueLongLong(1),
-                        .originalId = query.valueLongLong(2),
-                        .type = Type(query.valueInt(3)),
-                        .dn = query.valueString(4),
-                        .rdn = query.valueString(5),
-                        .uidPart = query.valueString(6),
-                        .prettyName = prettyName,
-                        .storedPrettyName = prettyName,
-                        .flags = query.valueInt(8),
-                        .hasDisappeared = query.valueInt(9) != 0});
+        Row stored;
+        int type = 0;
+        ZT::readRow(query, stored.id, stored.parentId, stored.originalId, type, stored.dn,
+                    stored.rdn, stored.uidPart, stored.prettyName, stored.flags,
+                    stored.hasDisappeared);
+        stored.type = Type(type);
+        stored.storedPrettyName = stored.prettyName;
+        Row& row = add(std::move(stored));
         if (!row.isClone())
             m_byKey.insert(keyOfStored(row.dn), &row);
     }

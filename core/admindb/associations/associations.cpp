@@ -2,6 +2,7 @@
 
 #include "admindb/content/filesets.h"
 #include "runtime/db/attempt.h"
+#include "runtime/db/read_row.h"
 #include "runtime/db/row_stream.h"
 #include "runtime/names/object_types.h"
 
@@ -82,23 +83,16 @@ QString selectAssociations(const Clause& clause)
 
 DB_Association readAssociation(const ZT::AbstractDatabaseQuery& row)
 {
-    return {.id = row.valueUInt(0),
-            .user_group_id = row.valueULongLong(1),
-            .fileset_or_group_id = row.valueUInt(2),
-            .download_date_time = row.valueLongLong(3),
-            .activate_date_time = row.valueLongLong(4),
-            .inactive_date_time = row.valueLongLong(5),
-            .deletion_date_time = row.valueLongLong(6),
-            .reboot_deadline_date_time = row.valueLongLong(7),
-            .is_kiosk = row.valueInt(8) != 0,
-            .is_software_update = row.valueInt(9) != 0,
-            .is_imaging = row.valueInt(10) != 0,
-            .license_assignment = row.valueUInt(11),
-            .deployment_id = row.valueUInt(12),
-            .is_exposed_on_dashboard = row.valueBool(13),
-            .allowed_timeslot_id = row.valueUInt(14),
-            .subassociations = {},
-            .pinned_fileset_revisions = idsInColumn<std::set<quint32>>(row, 15)};
+    DB_Association association;
+    ZT::readRow(row, association.id, association.user_group_id, association.fileset_or_group_id,
+                association.download_date_time, association.activate_date_time,
+                association.inactive_date_time, association.deletion_date_time,
+                association.reboot_deadline_date_time, association.is_kiosk,
+                association.is_software_update, association.is_imaging,
+                association.license_assignment, association.deployment_id,
+                association.is_exposed_on_dashboard, association.allowed_timeslot_id);
+    association.pinned_fileset_revisions = idsInColumn<std::set<quint32>>(row, 15);
+    return association;
 }
 
 using DriversByAssociation = std::unordered_map<quint32, std::vector<quint32>>;

@@ -1,6 +1,7 @@
 #include "admindb/clients/client_rows.h"
 
 #include "runtime/db/attempt.h"
+#include "runtime/db/read_row.h"
 #include "runtime/names/platforms.h"
 
 namespace {
@@ -20,23 +21,17 @@ quint8 platformOf(const QString& column)
 DB_User readUser(const ZT::DatabaseQuery& row)
 {
     DB_User user;
-    user.id = row.valueUInt(0);
-    user.name = row.valueString(1);
-    user.comment = row.valueString(2);
-    user.unique_machine_id = row.valueString(3);
-    user.ip_address = QHostAddress(row.valueUInt(4));
-    user.free_root_space = row.valueULongLong(5);
-    user.last_connected = row.valueULongLong(6);
-    user.status = row.valueUInt(7);
-    user.platform = platformOf(row.valueString(8));
-    user.ucg_id = row.valueULongLong(9);
-    user.model_version = row.valueUInt(10);
-    user.needs_inventory_client = row.valueBool(11);
-    user.state = ucgStateFromDbValue(row.valueInt(12));
-    user.serial_or_mac = row.valueString(13);
-    user.prior_name = row.valueString(14);
-    user.management_mode = ZTIClient::managementModeFromInt(row.valueInt(15));
-    user.new_user_flag = row.valueBool(16);
+    quint32 address = 0;
+    QString platform;
+    int state = 0, managementMode = 0;
+    ZT::readRow(row, user.id, user.name, user.comment, user.unique_machine_id, address,
+                user.free_root_space, user.last_connected, user.status, platform, user.ucg_id,
+                user.model_version, user.needs_inventory_client, state, user.serial_or_mac,
+                user.prior_name, managementMode, user.new_user_flag);
+    user.ip_address = QHostAddress(address);
+    user.platform = platformOf(platform);
+    user.state = ucgStateFromDbValue(state);
+    user.management_mode = ZTIClient::managementModeFromInt(managementMode);
     return user;
 }
 
@@ -185,13 +180,8 @@ std::vector<DB_User> dbUsersGetAll(const ZT::DatabaseConnectionPtr& connection, 
     users.reserve(size_t(query.size()));
     while (query.next()) {
         DB_User& user = users.emplace_back();
-        user.id = query.valueUInt(0);
-        user.name = query.valueString(1);
-        user.comment = query.valueString(2);
-        user.ucg_id = query.valueULongLong(3);
-        user.unique_machine_id = query.valueString(4);
-        user.device_type = query.valueInt(5);
-        user.auth_username = query.valueString(6);
+        ZT::readRow(query, user.id, user.name, user.comment, user.ucg_id, user.unique_machine_id,
+                    user.device_type, user.auth_username);
     }
     return users;
 }

@@ -2,7 +2,7 @@
 
 #include "admindb/clients/serials.h"
 #include "admindb/result_codes.h"
-#include "runtime/db/query.h"
+#include "runtime/db/read_row.h"
 #include "runtime/text/text_forms.h"
 
 #include <QRegularExpression>
@@ -11,16 +11,13 @@ namespace {
 
 DB_UserCloneGroupItem readItem(const ZT::DatabaseQuery& row)
 {
-    return {.id = row.valueULongLong(0),
-            .name = row.valueString(1),
-            .comment = row.valueString(2),
-            .parent_id = row.valueULongLong(3),
-            .type = row.valueInt(4),
-            .original_id = row.valueULongLong(5),
-            .flags = row.valueUInt(6),
-            .serial_or_mac = row.valueString(7),
-            .state = ucgStateFromDbValue(row.valueInt(8)),
-            .management_mode = ZTIClient::managementModeFromInt(row.valueInt(9))};
+    DB_UserCloneGroupItem item;
+    int state = 0, managementMode = 0;
+    ZT::readRow(row, item.id, item.name, item.comment, item.parent_id, item.type, item.original_id,
+                item.flags, item.serial_or_mac, state, managementMode);
+    item.state = ucgStateFromDbValue(state);
+    item.management_mode = ZTIClient::managementModeFromInt(managementMode);
+    return item;
 }
 
 ItemsById readItems(const ZT::DatabaseConnectionPtr& connection, const std::vector<ucgid_t>& ids)

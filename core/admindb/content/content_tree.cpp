@@ -2,7 +2,7 @@
 
 #include "admindb/content/id_columns.h"
 #include "filesets/store/work_copies.h"
-#include "runtime/db/query.h"
+#include "runtime/db/read_row.h"
 
 #include <QFile>
 
@@ -24,26 +24,13 @@ ZT::DatabaseQuery selectFiles(const ZT::DatabaseConnectionPtr& connection, const
 
 DB_File fileAt(const ZT::DatabaseQuery& row)
 {
-    return {.id = row.valueUInt(0),
-            .parent_id = row.valueUInt(1),
-            .fileset_id = row.valueUInt(19),
-            .fileset_revision_id = row.valueUInt(4),
-            .name = row.valueString(2),
-            .comment = row.valueString(3),
-            .zephtor_bits = row.valueUInt(5),
-            .creation_date = row.valueUInt(6),
-            .modification_date = row.valueUInt(7),
-            .sd = row.isNull(18) ? QByteArray() : row.valueByteArray(18),
-            .data_fork_size = row.valueLongLong(8),
-            .resource_fork_size = row.valueLongLong(9),
-            .mac_file_type = row.valueUInt(10),
-            .mac_creator = row.valueUInt(11),
-            .crc_data_fork = row.valueUInt(12),
-            .crc_resource_fork = row.valueUInt(13),
-            .unix_owner_id = row.valueInt(14),
-            .unix_group_id = row.valueInt(15),
-            .unix_mode = row.valueUInt(16),
-            .file_flags = row.valueUInt(17)};
+    DB_File file;
+    ZT::readRow(row, file.id, file.parent_id, file.name, file.comment, file.fileset_revision_id,
+                file.zephtor_bits, file.creation_date, file.modification_date, file.data_fork_size,
+                file.resource_fork_size, file.mac_file_type, file.mac_creator, file.crc_data_fork,
+                file.crc_resource_fork, file.unix_owner_id, file.unix_group_id, file.unix_mode,
+                file.file_flags, file.sd, file.fileset_id);
+    return file;
 }
 
 template <typename... Values>
@@ -72,19 +59,14 @@ std::vector<DB_Folder> readFolders(const ZT::DatabaseConnectionPtr& connection,
     row.bindValues(values...);
     std::vector<DB_Folder> folders;
     while (row.next()) {
-        if (folders.empty() || folders.back().id != row.valueUInt(0))
-            folders.push_back({row.valueUInt(0),
-                               row.valueUInt(1),
-                               row.valueString(2),
-                               row.valueString(3),
-                               row.valueInt(4),
-                               row.valueInt(5),
-                               row.valueUInt(6),
-                               row.valueUInt(7),
-                               row.valueUInt(8),
-                               row.valueUInt(9),
-                               {}});
-        folders.back().sd += row.valueByteArray(10);
+        DB_Folder folder;
+        ZT::readRow(row, folder.id, folder.parent_id, folder.name, folder.comment,
+                    folder.unix_owner_id, folder.unix_group_id, folder.unix_mode,
+                    folder.date_created, folder.date_modified, folder.folder_flags, folder.sd);
+        if (!folders.empty() && folders.back().id == folder.id)
+            folders.back().sd += folder.sd;
+        else
+            folders.push_back(std::move(folder));
     }
     return folders;
 }

@@ -2,6 +2,7 @@
 
 #include "admindb/content/content_tree.h"
 #include "admindb/content/id_columns.h"
+#include "runtime/db/read_row.h"
 #include "runtime/names/fileset_keys.h"
 
 #include <stdexcept>
@@ -28,23 +29,23 @@ constexpr char kSelectRevisions[] =
 
 DB_Fileset filesetAt(const ZT::DatabaseQuery& row)
 {
-    return {row.valueUInt(0),
-            row.valueString(1),
-            row.valueString(2),
-            row.valueInt(3) != 0,
-            row.valueUInt(4),
-            row.valueUInt(5),
-            {}};
+    DB_Fileset fileset;
+    ZT::readRow(row, fileset.id, fileset.name, fileset.comment, fileset.partial, fileset.parentId,
+                fileset.subType);
+    return fileset;
 }
 
 DB_FilesetRevision revisionAt(const ZT::DatabaseQuery& row)
 {
-    return {row.valueUInt(0),   row.valueUInt(1),
-            row.valueString(2), revisionProperties(row.valueByteArray(3), row.valueInt(4)),
-            row.valueBool(5),   row.valueInt(6) != 0,
-            row.valueInt(7),    row.valueLongLong(8),
-            row.valueUInt(9),   row.valueString(10),
-            row.valueUInt(11),  row.valueUInt(12)};
+    DB_FilesetRevision revision;
+    QByteArray properties;
+    int priority = 0;
+    ZT::readRow(row, revision.id, revision.filesetId, revision.name, properties, priority,
+                revision.isDefault, revision.modified, revision.version, revision.size,
+                revision.count, revision.comment, revision.iosEnterpriseAppId,
+                revision.iosHostedMediaId);
+    revision.properties = revisionProperties(properties, priority);
+    return revision;
 }
 
 } // namespace

@@ -1,7 +1,7 @@
 #include "admindb/directories/directory_servers.h"
 
 #include "filesets/formats/variant_maps.h"
-#include "runtime/db/query.h"
+#include "runtime/db/read_row.h"
 #include "runtime/paths.h"
 #include "transport/crypto/database_key.h"
 
@@ -62,26 +62,18 @@ std::vector<DB_LDAPServer> DB_LDAPServer::get(const ZT::DatabaseConnectionPtr& c
             std::vector<DB_LDAPServer> servers;
             while (query.next()) {
                 DB_LDAPServer& server = servers.emplace_back();
-                server.id = query.valueLongLong(0);
-                server.host = query.valueString(1);
-                server.port = quint16(query.valueUInt(2));
-                server.base_dn = query.valueString(3);
-                server.username = query.valueString(4);
-                readPassword(query.valueByteArray(5), server);
-                server.server_type = query.valueInt(6);
-                server.last_extract_date =
-                    QDateTime::fromSecsSinceEpoch(query.valueLongLong(7), Qt::UTC);
-                server.display_name = query.valueString(8);
-                server.extraction_interval = query.valueUInt(9);
-                server.flags = query.valueUInt(10);
-                server.orphan_limit_pcnt = query.valueUInt(11);
-                server.protocol = query.valueInt(12);
-                server.server_cert_check = query.valueInt(13);
-                if (!query.isNull(14))
-                    server.last_extraction_status = query.valueInt(14);
-                server.last_extraction_status_text = query.valueString(15);
-                server.manual_sync = query.valueBool(16);
-                server.keep_removed = query.valueInt(17);
+                QByteArray password;
+                qint64 lastExtract = 0;
+                std::optional<int> lastStatus;
+                ZT::readRow(query, server.id, server.host, server.port, server.base_dn,
+                            server.username, password, server.server_type, lastExtract,
+                            server.display_name, server.extraction_interval, server.flags,
+                            server.orphan_limit_pcnt, server.protocol, server.server_cert_check,
+                            lastStatus, server.last_extraction_status_text, server.manual_sync,
+                            server.keep_removed);
+                readPassword(password, server);
+                server.last_extract_date = QDateTime::fromSecsSinceEpoch(lastExtract, Qt::UTC);
+                server.last_extraction_status = lastStatus.value_or(server.last_extraction_status);
             }
             return servers;
         },

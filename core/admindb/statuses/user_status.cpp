@@ -1,5 +1,6 @@
 #include "admindb/statuses/user_status.h"
 
+#include "runtime/db/read_row.h"
 #include "runtime/names/object_types.h"
 #include "runtime/text/text_forms.h"
 #include "runtime/values.h"
@@ -143,18 +144,10 @@ int DB_UserStatus::getItem(ucgid_t user, int revision, UserStatusRecord& record)
                         "%3, reason = %4",
                         __func__, user, revision))
         return -1;
-    record.user_id = m_select.valueULongLong(0);
-    record.fileset_revision_id = m_select.valueUInt(1);
-    record.status_value = m_select.valueInt(2);
-    record.status_date = m_select.valueLongLong(3);
-    record.last_status = m_select.valueInt(4);
-    record.fileset_version = m_select.valueUInt(5);
-    record.install_type = m_select.valueInt(6);
-    record.status_from_user = m_select.valueInt(7);
-    record.revision_selected_by_default = m_select.valueBool(8);
-    record.trigger_assoc_id = m_select.valueULongLong(9);
-    record.deploy_date = m_select.valueDateTime(10);
-    record.install_date = m_select.valueDateTime(11);
+    ZT::readRow(m_select, record.user_id, record.fileset_revision_id, record.status_value,
+                record.status_date, record.last_status, record.fileset_version, record.install_type,
+                record.status_from_user, record.revision_selected_by_default,
+                record.trigger_assoc_id, record.deploy_date, record.install_date);
     return 0;
 }
 
