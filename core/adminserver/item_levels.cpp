@@ -5,8 +5,7 @@
 void ZT::AdminRequestData::requireLevel(const DatabaseConnectionPtr& connection,
                                         const std::vector<ObjectKey>& items, int level)
 {
-    // Among them the server's own requests.
-    if (session.userIds.isEmpty())
+    if (session.isEmpty()) // the server's own request
         return;
     const int highest = dbHighestAdminLevel(connection, items, session.userIds);
     if (highest <= level)

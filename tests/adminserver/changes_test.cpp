@@ -251,7 +251,7 @@ TEST_F(Levels, HoldForChanges)
         {"a fileset below a read-only group", {{Fileset, 1230}}, 0},
         {"the lower of two administrators", {{Device, 1004}}, 1, {1, 2}},
         {"a group that is hidden from one of two", {{Fileset, 1200}}, 0, {1, 2}},
-        {"no administrator", {{Device, 1001}}, 0, {}},
+        {"nobody knows which administrator", {{Device, 1001}}, 3, {}},
         {"a file of a read-only fileset", {{File, 1300}}, 2},
         {"its revision", {{FilesetRevision, 1211}}, 2},
         {"the client of an association", {{KeyType::Association, 1400}}, 2},

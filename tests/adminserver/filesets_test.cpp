@@ -353,6 +353,8 @@ TEST(Filesets, AnUploadOutlivesRefusedChunksAndItsConnection)
     shop.console->ask(ZTS_DELETE_FILE, {ids["deleted"]});
     EXPECT_EQ(send(ids["deleted"], 1000, size), kItemNotFound);
     EXPECT_EQ(workFolderNames(), finished);
+    writeFork(filesetRevisionZtdPath(serverPaths().dataFolder, ids["deleted"], 'D'), "published");
+    EXPECT_EQ(shop.download(ids["deleted"]), "refused");
 
     // A colleague neither goes on with an upload nor takes it away.
     const auto colleague =

@@ -90,6 +90,8 @@ const std::vector<Case> kOnClients{
     {ZTS_SERVER_LOCK_UNLOCK_CLIENT, 1,
      naming<UserStatusDataResponse>("userStatus { ucgid: %1 locked: 1 }")},
     {ZTS_CLEAR_FILESET_STATUS_FOR_CLIENT_ID, 1, field(1, {0})},
+    {ZTS_SERVER_GET_SHORT_USER_STATS, 2, field(1, {0})},
+    {ZTS_SERVER_GET_USER_STATS, 2, field(1, {0})},
 };
 
 const std::vector<Case> kOnGroups{

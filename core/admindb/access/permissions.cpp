@@ -3,6 +3,7 @@
 #include "runtime/db/query.h"
 #include "runtime/text/text_forms.h"
 
+#include <algorithm>
 #include <limits>
 
 namespace {
@@ -111,9 +112,8 @@ const LevelTree kFilesetTree{"(SELECT id, NULL::bigint AS original_id, path FROM
 QString levelsIn(const LevelTree& tree)
 {
     const auto stored = [&](const char* id) {
-        return fillText("(SELECT min(permissions) FROM admin.%1 WHERE %2 = %3 "
-                        "AND admin_id = ANY(:admins::bigint[]))",
-                        tree.levels.name, tree.levels.column, id);
+        return fillText("(SELECT min(permissions) FROM admin.%1 WHERE %2 = %3 AND %4)",
+                        tree.levels.name, tree.levels.column, id, kOfAdmins);
     };
     return fillText("(SELECT thing.id, thing.original_id, coalesce(%1, (SELECT %2 "
                     "FROM unnest(string_to_array(thing.path::text, '.')::bigint[]) AS above "
@@ -311,20 +311,30 @@ int dbHighestAdminLevel(const ZT::DatabaseConnectionPtr& connection,
 std::unordered_set<quint64> dbHiddenFromAdmins(const ZT::DatabaseConnectionPtr& connection,
                                                quint32 keyType, const AdminIds& admins)
 {
-    const LevelTree& tree = keyType == KeyType::Device ? kItemTree : kFilesetTree;
-    // Only what a stored "hidden" covers is looked at.
-    ZT::DatabaseQuery query(
-        connection,
-        fillText("SELECT id FROM %1 WHERE level = %2 AND original_id IS NULL AND id = ANY(ARRAY("
-                 "SELECT below.id FROM admin.%3 p JOIN %4 above ON above.id = p.%5 "
-                 "JOIN %4 below ON below.path <@ above.path "
-                 "WHERE p.admin_id = ANY(:admins::bigint[]) AND p.permissions = %2))",
-                 levelsIn(tree), int(AdminPermissionLevel::Hidden), tree.levels.name, tree.things,
-                 tree.levels.column));
-    query.bindValue(":admins", ZT::idArray(admins));
+    // The rule again, but here: for most of a large fleet the statement above takes seconds.
+    const LevelsById stored = dbObjectsGetPermissionsMapForAdmins(connection, admins, keyType);
     std::unordered_set<quint64> hidden;
-    while (query.next())
-        hidden.insert(query.valueULongLong(0));
+    for (const auto& [id, level] : stored) {
+        if (level == AdminPermissionLevel::Hidden)
+            hidden.insert(id);
+    }
+    if (hidden.empty())
+        return hidden;
+    ZT::DatabaseQuery things(
+        connection, fillText("SELECT id, path::text FROM %1 thing",
+                             keyType == KeyType::Device ? kItemTree.things : kFilesetTree.things));
+    std::vector<quint64> below;
+    while (things.next()) {
+        const quint64 id = things.valueULongLong(0);
+        if (stored.contains(id))
+            continue;
+        const QList<QByteArray> path = things.valueByteArray(1).split('.');
+        if (std::ranges::any_of(path, [&](const QByteArray& above) {
+                return hidden.contains(above.toULongLong());
+            }))
+            below.push_back(id);
+    }
+    hidden.insert(below.begin(), below.end());
     return hidden;
 }
 

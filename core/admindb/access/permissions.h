@@ -37,8 +37,9 @@ void dbUserInheritParentAdminPermissions(const ZT::DatabaseConnectionPtr& connec
 void dbUsersInheritParentAdminPermissions(const ZT::DatabaseConnectionPtr& connection,
                                           const std::vector<ucgid_t>& newItems);
 
-// These read rows as they are stored; without administrators everybody's rows count. Filesets and
-// their groups share one range of ids, and come together.
+// What follows reads levels. Without administrators everybody's rows count.
+
+// Rows as they are stored. Filesets and their groups share one range of ids, and come together.
 int dbObjectsGetAdminItemPermissions(const ZT::DatabaseConnectionPtr& connection,
                                      const ObjectKey& item, const AdminIds& admins);
 LevelsById dbObjectsGetAdminItemPermissions(const ZT::DatabaseConnectionPtr& connection,

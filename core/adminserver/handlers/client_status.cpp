@@ -123,6 +123,7 @@ void getAllClientStats(ZT::AdminRequestData& request, const ZT::DatabaseConnecti
 void getUserStats(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
     const ucgid_t client = request.request.datafield1();
+    request.requireLevel(connection, {{KeyType::Device, client}}, AdminPermissionLevel::Read);
     gpb_server::UserStatusData answer;
     const bool isMobile = bulkDBUsersTableGetUserStatus(connection, client, &answer) != 0;
     if (isMobile && dbMobileUsersTableGetUserData(connection, client, answer) != 0)

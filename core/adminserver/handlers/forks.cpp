@@ -65,11 +65,9 @@ void answerWithFile(ZT::AdminRequestData& request, const std::shared_ptr<QFile>&
 }
 
 // A duplicate has no forks on the disk for those that are empty.
-bool isEmptyFork(const ZT::DatabaseConnectionPtr& connection, quint32 fileId, char fork)
+bool isEmptyFork(const DB_File& file, char fork)
 {
-    DB_File file;
-    return !QFile::exists(latestForkPath(fileId, fork)) &&
-           DBFileGetter(connection, fileId, file) == 0 &&
+    return !QFile::exists(latestForkPath(file.id, fork)) &&
            (fork == 'D' ? file.data_fork_size : file.resource_fork_size) == 0;
 }
 
@@ -214,12 +212,14 @@ void getFileforkData(ZT::AdminRequestData& request, const ZT::DatabaseConnection
                          AdminPermissionLevel::Read);
     request.reply.set_datafield8(0);
     std::shared_ptr<QFile> file;
-    if (kind == kContainerKind)
+    DB_File row; // without one nobody can tell whose content is still on the disk
+    if (kind == kContainerKind) {
         file = createFilesetContainerFile(connection, id);
-    else if (kind < kContainerKind && isEmptyFork(connection, id, forkOfKind(kind)))
-        return;
-    else if (kind < kContainerKind)
+    } else if (kind < kContainerKind && DBFileGetter(connection, id, row) == 0) {
+        if (isEmptyFork(row, forkOfKind(kind)))
+            return;
         file = openFork(openLatestFork, id, forkOfKind(kind));
+    }
     if (!file)
         throw ZT::RequestFailure(kIllegalRequest);
     const qint64 size = file->size();
