@@ -1,6 +1,7 @@
 #include "ztxfilesets/multipart_upload.h"
 
 #include "runtime/log.h"
+#include "runtime/quit_flag.h"
 
 #include <future>
 #include <thread>
@@ -38,6 +39,12 @@ public:
     {
         ZstdS3BufferProvider::setExpectedInputSize(0);
     }
+    ~ZstdS3BufferProvider() override
+    {
+        m_parts.clear(); // waits for their threads
+        if (!isQuitRequested())
+            abortUpload();
+    }
 
     void setExpectedInputSize(std::uint64_t bytes) override
     {
@@ -71,6 +78,13 @@ private:
             throw std::runtime_error(failureText(answer));
         if (m_uploadId.empty())
             throw std::runtime_error("Upload failed: The answer has no UploadId");
+    }
+
+    // Unless it is complete, or was never begun.
+    void abortUpload()
+    {
+        if (const std::string id = std::exchange(m_uploadId, {}); !id.empty())
+            abortMultipartUpload(*m_connection, m_key, id, kLogWarn);
     }
 
     // On a thread of its own. Gives the part's ETag.
@@ -121,11 +135,13 @@ private:
                                                   .mayTakeLong = true});
             // The status is sent before the work is done: only the body tells how that went.
             answer.element("CompleteMultipartUploadResult");
-            if (!answer.failed())
+            if (!answer.failed()) {
+                m_uploadId.clear();
                 return;
+            }
             throwIfGoingDown();
             if (retries == kCompletionRetries || std::chrono::steady_clock::now() > end) {
-                abortMultipartUpload(*m_connection, m_key, m_uploadId, kLogWarn);
+                abortUpload();
                 throw std::runtime_error(failureText(answer));
             }
             const std::chrono::seconds pause(1 << retries);
@@ -138,8 +154,8 @@ private:
     const std::shared_ptr<const S3Connection> m_connection;
     const std::string m_key;
     const int m_attempt;
-    std::string m_uploadId;                        // set before the first part starts
-    std::vector<std::future<std::string>> m_parts; // last: its end waits for the parts' threads
+    std::string m_uploadId; // of the open upload; set before the first part starts
+    std::vector<std::future<std::string>> m_parts;
 };
 
 } // namespace
@@ -161,7 +177,7 @@ makeZstdS3BufferProvider(std::shared_ptr<const S3Connection> connection, const s
 
 void abortMultipartUpload(const S3Connection& connection, const std::string& key,
                           const std::string& uploadId, int levelOfFailure)
-{
+try {
     const S3Answer answer = connection.send({.operation = "AbortMultipartUpload",
                                              .method = "DELETE",
                                              .key = key,
@@ -171,4 +187,7 @@ void abortMultipartUpload(const S3Connection& connection, const std::string& key
                    answer.errorMessage);
     else
         logMessage(kLogInfo, "Successfully aborted multipart upload for key: %1", key);
+} catch (const std::exception& error) {
+    logMessage(levelOfFailure, "Failed to abort multipart upload for key: %1, Error: %2", key,
+               error.what());
 }

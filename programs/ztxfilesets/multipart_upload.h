@@ -1,6 +1,6 @@
 // An object that is written while it is compressed: every buffer is one part of a multipart upload,
-// sent on a thread of its own. An upload that isn't finished stays open, for the next sync to
-// abort.
+// sent on a thread of its own. An upload that is given up is aborted, since its parts take room in
+// the bucket; one that the end of the process cuts off is left to the next sync.
 #pragma once
 
 #include "filesets/packing/zstd_buffer_provider.h"

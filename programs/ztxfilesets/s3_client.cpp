@@ -30,7 +30,8 @@ void batchDeleteObjects(const S3Connection& connection, std::span<const std::str
          .method = "POST",
          .query = {{"delete", ""}},
          .headers = {{"Content-MD5", md5.toStdString()}, {"Content-Type", "application/xml"}},
-         .body = &body});
+         .body = &body,
+         .mayTakeLong = true}); // a thousand deletions, and no byte before the last is done
     std::vector<S3Answer::Element> refused = answer.elements("Error");
     if (answer.failed())
         throw std::runtime_error("Batch delete failed: " + answer.errorMessage);
@@ -154,9 +155,10 @@ bool S3Client::needsPresignedUrlRenewal(const std::string& url)
     const QDate day = QDate::fromString(stamp.left(8), u"yyyyMMdd");
     const QTime time = QTime::fromString(stamp.mid(8), u"'T'HHmmss'Z'");
     const int validity = query.queryItemValue(QStringLiteral("X-Amz-Expires")).toInt();
-    return !day.isValid() || !time.isValid() ||
-           QDateTime::currentDateTimeUtc().addSecs(kRenewalMargin.count()) >
-               QDateTime(day, time, Qt::UTC).addSecs(validity);
+    const QDateTime signedAt(day, time, Qt::UTC), now = QDateTime::currentDateTimeUtc();
+    // The storage refuses an address from the future: it was signed while the clock was ahead.
+    return !day.isValid() || !time.isValid() || signedAt > now ||
+           now.addSecs(kRenewalMargin.count()) > signedAt.addSecs(validity);
 }
 
 std::unique_ptr<AbstractZstdBufferProvider>

@@ -18,7 +18,7 @@ public:
 
     // Whoever has the address can fetch the object for seven days: never log it. Sends nothing.
     virtual std::string generatePresignedUrl(const std::string& key) = 0;
-    // Whether it ends within a day. Not for an empty one.
+    // Whether it ends within a day, or isn't valid yet. Not for an empty one.
     virtual bool needsPresignedUrlRenewal(const std::string& url) = 0;
     void refreshPresignedUrl(std::string& url);
 

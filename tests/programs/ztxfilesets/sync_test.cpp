@@ -315,6 +315,20 @@ TEST_F(Sync, ARevisionWaitsForTheStore)
     EXPECT_TRUE(gives(12, 4, files));
 }
 
+TEST_F(Sync, AFilesetThatDoesNotFitKeepsNoOtherOut)
+{
+    if (!begin())
+        return;
+    for (quint32 id = 20; id < 28; ++id)
+        publishRevision(id, 1, {{100 + id, noise(1 << 20, id)}});
+    publishRevision(28, 1, {{100, noise(33 << 20, 9)}});
+    relay->setRule({{"match", "uploadId"}, {"quota", (18 << 20) + (1 << 19)}});
+    EXPECT_EQ(sync(), kOneError);
+    for (quint32 id = 20; id < 28; ++id)
+        EXPECT_EQ(ask(id, 1).status(), Success) << id;
+    EXPECT_EQ(ask(28, 1).status(), Queued);
+}
+
 TEST_F(Sync, NoCrashLeavesAnOldVersionWithNewData)
 {
     if (!begin())
@@ -346,7 +360,7 @@ TEST_F(Sync, AFailingPartFailsItsRevisionAfterFourAttempts)
     EXPECT_TRUE(log().contains("Failed to upload fileset id 11: Upload failed: refused"));
     EXPECT_EQ(ask(11, 1).status(), Queued);
     EXPECT_TRUE(gives(12, 3, files));
-    EXPECT_EQ(openUploads(), 4u);
+    EXPECT_EQ(openUploads(), 0u);
 
     // Its first part arrives last.
     const auto thirdIsSent = [&] {
@@ -515,6 +529,7 @@ TEST_F(Sync, RenewsAddressesBeforeTheyEnd)
     };
     EXPECT_FALSE(client.needsPresignedUrlRenewal(signedHoursAgo(6 * 24 - 1)));
     EXPECT_TRUE(client.needsPresignedUrlRenewal(signedHoursAgo(6 * 24 + 1)));
+    EXPECT_TRUE(client.needsPresignedUrlRenewal(signedHoursAgo(-1)));
     EXPECT_TRUE(client.needsPresignedUrlRenewal("http://h/k"));
     EXPECT_FALSE(client.needsPresignedUrlRenewal(""));
 }
