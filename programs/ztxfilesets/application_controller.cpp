@@ -10,7 +10,7 @@
 #include "ztxfilesets/client_requests.h"
 #include "ztxfilesets/sync_manager.h"
 
-#include <QFileInfo>
+#include <QFile>
 #include <QTimer>
 
 namespace {
@@ -24,11 +24,6 @@ try {
     startMetricsExposer("127.0.0.1:21113", "zephtor_http_filesets");
 } catch (const std::exception& error) {
     logMessage(kLogWarn, "Monitoring initialization failed: %1", error.what());
-}
-
-QDateTime lastChangeOfStore()
-{
-    return QFileInfo(filesetsFolderPath(serverPaths().dataFolder)).lastModified();
 }
 
 } // namespace
@@ -50,6 +45,10 @@ ApplicationController::ApplicationController(msg::nats::MessagingController& bus
     timer->callOnTimeout(this, &ApplicationController::retryFailedSyncAfterTickle);
     timer->callOnTimeout(this, &ApplicationController::syncUnannouncedUpdate);
     timer->start(periods.retryCheck);
+    auto* const look = new QTimer(this);
+    look->callOnTimeout(this, &ApplicationController::lookAtDatabase);
+    look->start(periods.databaseLook);
+    m_databaseReader.setMaxThreadCount(1);
 
     msg::nats::loadNatsConfiguration(bus, "Zephtor_Cloud_Fileset");
     msg::nats::followCertificateFiles(bus);
@@ -196,6 +195,24 @@ void ApplicationController::syncUnannouncedUpdate()
         syncFilesets();
 }
 
+// The notice of a model update may come before its commit. Neither that nor the main thread can
+// wait for the database.
+void ApplicationController::lookAtDatabase()
+{
+    if (!m_isInitialized || m_syncThread || !m_syncManager.awaitsDatabase())
+        return;
+    m_databaseReader.tryStart([this] {
+        try {
+            if (m_syncManager.isMorePublished())
+                QMetaObject::invokeMethod(this, &ApplicationController::syncMissedUpdates,
+                                          Qt::QueuedConnection);
+        } catch (const std::exception& error) {
+            logMessage(kLogInfo, "The database still doesn't tell what is published: %1",
+                       error.what());
+        }
+    });
+}
+
 // The one way to start a sync.
 void ApplicationController::runWithRetry(Status status, int retryCount)
 {
@@ -207,12 +224,14 @@ void ApplicationController::runWithRetry(Status status, int retryCount)
     m_attempt = retryCount + 1;
     m_record.write({Status::Running, m_attempt}, __func__);
     m_hasSucceeded = false;
+    m_isStoreReady = true;
     m_syncedChange = lastChangeOfStore();
     m_syncThread.reset(QThread::create([this] {
         try {
             m_syncManager.run();
             m_hasSucceeded = true;
         } catch (const std::exception& error) {
+            m_isStoreReady = !dynamic_cast<const StoreNotReady*>(&error);
             if (isQuitRequested())
                 logMessage(kLogInfo, "The sync is cut off, and goes on at the next start.");
             else
@@ -232,7 +251,9 @@ void ApplicationController::recordEndOfSync()
     // The next start goes on with it. Only an attempt that failed or crashed counts.
     if (!hasSucceeded && isQuitRequested())
         return m_record.write({Status::Running, m_attempt - 1}, __func__);
-    m_record.write(hasSucceeded ? SyncProgress() : SyncProgress{Status::Failed, m_attempt},
+    // What the store lacks is no reason to leave out the next model update, which may bring it.
+    m_record.write(hasSucceeded ? SyncProgress()
+                                : SyncProgress{Status::Failed, m_isStoreReady ? m_attempt : 0},
                    "runWithRetry");
     m_bus.publish({nats_subjects::kServerHttpsFilesetsFinished,
                    hasSucceeded ? R"({"status": "0"})" : R"({"status": "-1"})", nullptr});

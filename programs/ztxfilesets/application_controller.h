@@ -1,13 +1,14 @@
 // Decides when the store is mirrored: after each model update, at the start and after a lost
-// connection to the bus, since an update may have been missed, when the store has changed without a
-// notice, and from time to time while it keeps failing. One sync runs at a time, on a thread of its
-// own; all else here happens on the main thread.
+// connection to the bus, since an update may have been missed, when the store has changed or the
+// database caught up with it without a notice, and from time to time while it keeps failing. One
+// sync runs at a time, on a thread of its own; all else here happens on the main thread.
 #pragma once
 
 #include "messaging/messaging_controller.h"
 #include "ztxfilesets/sync_progress.h"
 
 #include <QThread>
+#include <QThreadPool>
 
 #include <chrono>
 
@@ -17,6 +18,7 @@ struct ControllerPeriods {
     std::chrono::milliseconds retryCheck = std::chrono::minutes(5);
     std::chrono::milliseconds restAfterFailure = std::chrono::minutes(10);
     std::chrono::milliseconds databaseRetry = std::chrono::seconds(5);
+    std::chrono::milliseconds databaseLook = std::chrono::minutes(1);
 };
 
 class ApplicationController : public QObject {
@@ -41,6 +43,7 @@ private:
     void syncMissedUpdates();
     void retryFailedSyncAfterTickle();
     void syncUnannouncedUpdate();
+    void lookAtDatabase();
 
     void runWithRetry(SyncProgressStatus status, int retryCount);
     void recordEndOfSync();
@@ -58,8 +61,10 @@ private:
     std::unique_ptr<QThread> m_syncThread; // null between syncs
     int m_attempt = 0;                     // of the sync that runs, from 1
     std::atomic<bool> m_hasSucceeded = false;
+    std::atomic<bool> m_isStoreReady = true;
     bool m_runAgain = false;
     // When the store was last changed
-    QDateTime m_syncedChange; // as the last sync began, or this object
-    QDateTime m_seenChange;   // at the last check
+    QDateTime m_syncedChange;     // as the last sync began, or this object
+    QDateTime m_seenChange;       // at the last check
+    QThreadPool m_databaseReader; // last: its end waits for a look at the database
 };

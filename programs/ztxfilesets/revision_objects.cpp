@@ -3,9 +3,12 @@
 #include "filesets/packing/zstd_compressor.h"
 #include "filesets/packing/zstd_extractor.h"
 #include "filesets/store/fileset_paths.h"
+#include "filesets/store/store_files.h"
 #include "runtime/host/files.h"
 #include "runtime/log.h"
 #include "runtime/paths.h"
+
+#include <QCryptographicHash>
 
 #include <unordered_set>
 
@@ -33,6 +36,21 @@ public:
 
     const fs::path path;
 };
+
+QByteArray digestOf(QFile& file)
+{
+    QCryptographicHash hash(QCryptographicHash::Sha256);
+    if (!file.isOpen() || !file.seek(0) || !hash.addData(&file))
+        throw std::runtime_error("Cannot read " + file.fileName().toStdString());
+    return hash.result();
+}
+
+void download(const AbstractS3Client& client, const BucketKey& key, const fs::path& path)
+{
+    const ScratchFile compressed(key, ".compressed");
+    client.getObject(key.text(), compressed.path);
+    ZstdExtractor(compressed.path).decompressRest(path);
+}
 
 std::optional<Index> readIndex(const fs::path& path)
 {
@@ -75,10 +93,17 @@ std::uint64_t compressedSizeOf(const DataIndexEntry& object)
     return size;
 }
 
+// Where a checksum isn't known, the date has to tell.
 bool hasSameContent(const File& a, const File& b)
 {
-    return a.dataForkSize == b.dataForkSize && a.resourceForkSize == b.resourceForkSize &&
-           a.dataForkCrc == b.dataForkCrc && a.resourceForkCrc == b.resourceForkCrc;
+    const auto isSame = [&](quint64 File::*size, quint32 File::*crc) {
+        return a.*size == b.*size &&
+               (a.*size == 0 ||
+                (a.*crc != 0 && b.*crc != 0 ? a.*crc == b.*crc
+                                            : a.modificationDate == b.modificationDate));
+    };
+    return isSame(&File::dataForkSize, &File::dataForkCrc) &&
+           isSame(&File::resourceForkSize, &File::resourceForkCrc);
 }
 
 // What a version's index will be: the data objects that stay, and one more for the files to pack.
@@ -115,27 +140,42 @@ Plan selectFilesToPack(const Files& files, const Index& previous)
     return plan;
 }
 
+// No smaller than it will be when the files are packed.
+Index largestIndex(const Plan& plan)
+{
+    Index index = plan.kept;
+    DataIndexEntry& object = *index.add_entries();
+    object.set_data_suffix(plan.suffix);
+    for (const File* file : plan.toPack) {
+        auto& entry = *object.add_entries();
+        entry.set_file_id(file->id);
+        entry.set_compressed_data_size(~0ull);
+        entry.set_compressed_resource_size(~0ull);
+    }
+    return index;
+}
+
 class RevisionMirror {
 public:
-    RevisionMirror(const ContainerInfo& container, BucketKeys& present, BucketKeys& written,
+    RevisionMirror(const ContainerInfo& container, BucketKeys& present, RevisionMemory& memory,
                    AbstractS3Client& client, int attempt)
-        : m_container(container), m_present(present), m_written(written), m_client(client),
+        : m_container(container), m_present(present), m_memory(memory), m_client(client),
           m_attempt(attempt)
     {
         for (const File& file : container.entries)
             m_files.push_back(&file);
     }
 
-    std::optional<BucketKeys> run(const std::function<void()>& beforeUpload)
+    std::optional<BucketKeys> run(const std::function<bool()>& mayUpload)
     {
         const BucketKey containerKey = containerObjectKey(m_container);
         std::optional<Index> index = wholeIndex();
         if (!index || !m_present.contains(containerKey)) {
-            beforeUpload();
+            if (!mayUpload())
+                return std::nullopt;
             if (!index)
                 index = uploadFiles();
-            if (!index || !uploadContainer())
-                return std::nullopt;
+            uploadContainer();
         }
         BucketKeys used{containerKey};
         for (const DataIndexEntry& object : index->entries())
@@ -153,20 +193,13 @@ private:
         return {kind, m_container.revisionId, m_container.version - 1};
     }
 
-    void download(const BucketKey& key, const fs::path& path) const
-    {
-        const ScratchFile compressed(key, ".compressed");
-        m_client.getObject(key.text(), compressed.path);
-        ZstdExtractor(compressed.path).decompressRest(path);
-    }
-
     Index fetchIndex(const BucketKey& key, const char* lineIfMissing) const
     {
         const fs::path path = indexFilePath(key);
         if (!fs::exists(path)) {
             logMessage(kLogInfo, lineIfMissing, path.string());
             const ScratchFile whole(key, ".tmp");
-            download(key, whole.path);
+            download(m_client, key, whole.path);
             if (!readIndex(whole.path))
                 throw DamagedObjectError(key.text() + " holds no index");
             fs::rename(whole.path, path);
@@ -174,10 +207,34 @@ private:
         return loadIndex(path);
     }
 
+    // Whether the bucket has this very content under the revision's name and version.
+    bool isMirrored() const
+    try {
+        const BucketKey key = containerObjectKey(m_container);
+        if (m_memory.mirrored == m_container.digest)
+            return true;
+        if (!m_present.contains(key))
+            return false; // an index alone may be anybody's
+        const ScratchFile copy(key, ".tmp");
+        download(m_client, key, copy.path);
+        QFile file(QFile::decodeName(copy.path.c_str()));
+        if (!file.open(QIODevice::ReadOnly) || digestOf(file) != m_container.digest) {
+            logMessage(kLogInfo, "%1 in the bucket isn't the container that was published",
+                       key.text());
+            return false;
+        }
+        m_memory.mirrored = m_container.digest;
+        return true;
+    } catch (const DamagedObjectError&) {
+        return false;
+    }
+
     // That of this version, when the bucket has it with all its data. An empty one for a revision
     // that needs none.
     std::optional<Index> wholeIndex() const
     try {
+        if (!isMirrored())
+            return std::nullopt;
         if (!m_present.contains(indexObjectKey(m_container))) {
             if (m_files.empty() && m_present.contains(containerObjectKey(m_container)))
                 return Index();
@@ -221,7 +278,7 @@ private:
         };
         std::unordered_map<quint32, File> before;
         try {
-            download(key, copy.path);
+            download(m_client, key, copy.path);
             FilesetContainerDescriptor descriptor{key.revisionId,
                                                   QFile::decodeName(copy.path.c_str())};
             for (File& file : readFilesetContainerFiles(descriptor).entries)
@@ -263,32 +320,38 @@ private:
         return {{}, m_files, plan.suffix};
     }
 
-    bool waitsFor(const File& file) const
+    // `crc` is that of the fork in the store, if there is one.
+    void requireFork(const File& file, char kind, std::optional<quint32> crc)
     {
-        logMessage(kLogWarn,
-                   "Revision %1 stays queued: the data of file %2 is missing in the store",
-                   m_container.revisionId, file.id);
-        return false;
+        const auto [size, expected] = kind == 'D'
+                                          ? std::pair(file.dataForkSize, file.dataForkCrc)
+                                          : std::pair(file.resourceForkSize, file.resourceForkCrc);
+        if (size > 0 && !crc)
+            throw StoreNotReady(
+                fillText("the data of file %1 is missing in the store", file.id).toStdString());
+        if (size == 0 || expected == 0 || crc == expected)
+            return;
+        m_memory.damaged.insert(file.id);
+        throw StoreNotReady(
+            fillText("the data of file %1 in the store isn't what was published", file.id)
+                .toStdString());
     }
 
-    bool hasAllData(const Files& files) const
+    // Before anything is sent. All is read only of what was found damaged before.
+    void requireFiles(const Files& files)
     {
         for (const File* file : files) {
-            if (file->dataForkSize > 0 &&
-                !isReadablePath(filesetRevisionZtdPath(serverPaths().dataFolder, file->id, 'D')))
-                return waitsFor(*file);
+            const bool wasDamaged = m_memory.damaged.erase(file->id) > 0;
+            for (const char kind : {'D', 'R'}) {
+                const QString path =
+                    filesetRevisionZtdPath(serverPaths().dataFolder, file->id, kind);
+                if (wasDamaged)
+                    requireFork(*file, kind, tryCrc32OfFile(path));
+                else if ((kind == 'D' ? file->dataForkSize : file->resourceForkSize) > 0 &&
+                         !isReadablePath(path))
+                    requireFork(*file, kind, std::nullopt);
+            }
         }
-        return true;
-    }
-
-    // A model update may have removed a file since hasAllData.
-    bool hasPackedAll(const Files& files, const DataIndexEntry& object) const
-    {
-        for (size_t i = 0; i < files.size(); ++i) {
-            if (files[i]->dataForkSize > 0 && object.entries(int(i)).compressed_data_size() == 0)
-                return waitsFor(*files[i]);
-        }
-        return true;
     }
 
     // Deletes the containers and indexes that may speak of data that is about to be replaced. The
@@ -314,7 +377,8 @@ private:
 
     std::unique_ptr<AbstractZstdBufferProvider> startUpload(const BucketKey& key)
     {
-        m_written.insert(key);
+        m_memory.written.insert(key);
+        m_memory.hasSent = true;
         return m_client.createUploadBufferProvider(key.text(), m_attempt);
     }
 
@@ -329,8 +393,9 @@ private:
         auto provider = startUpload(dataObjectKey(suffix));
         // What doesn't compress grows a little, and each frame has a head.
         provider->setExpectedInputSize(size + size / 256 + 128 * ids.size());
-        DataIndexEntry object =
-            ZstdFilesetCompressor::compressFiles(std::move(provider), ids, suffix);
+        DataIndexEntry object = ZstdFilesetCompressor::compressFiles(
+            std::move(provider), ids, suffix,
+            [&](size_t i, char kind, auto crc) { requireFork(*files[i], kind, crc); });
         m_present.insert(dataObjectKey(suffix));
         logMessage(kLogInfo, "[%1] End", __func__);
         return object;
@@ -345,53 +410,57 @@ private:
         m_present.insert(key);
     }
 
-    std::optional<Index> uploadFiles()
+    Index uploadFiles()
     {
         Plan plan = makePlan();
-        if (!hasAllData(plan.toPack))
-            return std::nullopt;
+        requireFiles(plan.toPack);
+        const BucketKey key = indexObjectKey(m_container);
+        const ScratchFile unsent(key, ".tmp");
+        saveIndex(largestIndex(plan), unsent.path); // a full disk shows before anything is sent
         withdrawDescriptions();
         Index& index = plan.kept;
-        if (!plan.toPack.empty()) {
+        if (!plan.toPack.empty())
             *index.add_entries() = compressDataFiles(plan.toPack, plan.suffix);
-            if (!hasPackedAll(plan.toPack, *index.entries().rbegin()))
-                return std::nullopt;
-        }
         if (!index.entries().empty()) {
-            const BucketKey key = indexObjectKey(m_container);
-            const ScratchFile unsent(key, ".tmp");
             saveIndex(index, unsent.path);
             upload(key, unsent.path);
             fs::rename(unsent.path, indexFilePath(key));
         }
+        m_memory.mirrored = m_container.digest;
         return std::move(index);
     }
 
-    // False when a model update has replaced or removed it since it was read.
-    bool uploadContainer()
+    void uploadContainer()
     {
         FilesetContainerDescriptor descriptor{m_container.revisionId, m_container.path};
         const std::unique_ptr<QFile> file =
             QFile::exists(m_container.path) ? readFilesetContainerHeader(descriptor) : nullptr;
-        if (!file || descriptor.header.revisionVersion != m_container.version) {
-            logMessage(kLogInfo, "Revision %1 stays queued: version %2 has been replaced",
-                       m_container.revisionId, m_container.version);
-            return false;
-        }
-        // The very file whose header was read, whatever takes its name now.
+        if (!file || digestOf(*file) != m_container.digest)
+            throw StoreNotReady(
+                fillText("version %1 has been replaced", m_container.version).toStdString());
+        // The very file that was read, whatever takes its name now.
         upload(containerObjectKey(m_container), "/proc/self/fd/" + std::to_string(file->handle()));
-        return true;
     }
 
     const ContainerInfo& m_container;
     BucketKeys& m_present;
-    BucketKeys& m_written;
+    RevisionMemory& m_memory;
     AbstractS3Client& m_client;
     const int m_attempt;
     Files m_files;
 };
 
 } // namespace
+
+ContainerInfo readContainer(quint32 revisionId, const QString& path)
+{
+    FilesetContainerDescriptor descriptor{revisionId, path};
+    const std::unique_ptr<QFile> file = readFilesetContainerHeader(descriptor);
+    ContainerInfo container{readFilesetContainerFiles(descriptor, *file), digestOf(*file)};
+    for (File& entry : container.entries)
+        entry.name.clear(); // those of a whole store would be most of the memory
+    return container;
+}
 
 BucketKey containerObjectKey(const ContainerInfo& container)
 {
@@ -414,9 +483,24 @@ fs::path indexFilePath(const BucketKey& index)
 }
 
 std::optional<BucketKeys> checkFiles(const ContainerInfo& container, BucketKeys& present,
-                                     BucketKeys& written, AbstractS3Client& client, int attempt,
-                                     const std::function<void()>& beforeUpload)
+                                     RevisionMemory& memory, AbstractS3Client& client, int attempt,
+                                     const std::function<bool()>& mayUpload)
 {
     logMessage(kLogInfo, "[%1] Start. Fileset revision id: %2", __func__, container.revisionId);
-    return RevisionMirror(container, present, written, client, attempt).run(beforeUpload);
+    return RevisionMirror(container, present, memory, client, attempt).run(mayUpload);
+}
+
+std::optional<BucketKeys> findInBucket(quint32 revisionId, quint32 version, BucketKeys& present,
+                                       RevisionMemory& memory, AbstractS3Client& client)
+{
+    const BucketKey key{BucketKey::Container, revisionId, version};
+    if (!present.contains(key))
+        return std::nullopt;
+    const ScratchFile copy(key, ".tmp");
+    download(client, key, copy.path);
+    const ContainerInfo container = readContainer(revisionId, QFile::decodeName(copy.path.c_str()));
+    if (container.version != version)
+        return std::nullopt;
+    memory.mirrored = container.digest;
+    return checkFiles(container, present, memory, client, 0, [] { return false; });
 }

@@ -5,6 +5,10 @@
 // A sync may be cut off at any moment, so the bucket alone must tell what is whole: data is written
 // before the index that describes it, and the container last. Whatever describes a data object is
 // deleted before that is replaced.
+//
+// Names don't tell what is in an object: another installation, or a database that was restored
+// since, gives the same version to other content. The container does: it vouches for the index and
+// the data beside it.
 #pragma once
 
 #include "filesets/store/container_reader.h"
@@ -13,7 +17,27 @@
 
 #include <functional>
 
-using ContainerInfo = FilesetContainerFiles;
+struct ContainerInfo : FilesetContainerFiles {
+    QByteArray digest; // of the whole container
+};
+
+// Throws std::runtime_error.
+ContainerInfo readContainer(quint32 revisionId, const QString& path);
+
+// What a process has learnt of one revision, and neither the bucket nor the store tells at a look.
+struct RevisionMemory {
+    QByteArray mirrored;       // the digest of the container to which the bucket's index belongs
+    BucketKeys written;        // what may have new content, since it got its address
+    std::set<quint32> damaged; // files that weren't what the container says
+    bool hasSent = false;      // something since the start of the current sync
+    bool hasFailed = false;    // in the sync before, although something was sent
+};
+
+// The store lacks something, or has something else than was published. To try again at once is no
+// use.
+class StoreNotReady : public std::runtime_error {
+    using runtime_error::runtime_error;
+};
 
 BucketKey containerObjectKey(const ContainerInfo& container);
 BucketKey indexObjectKey(const ContainerInfo& container);
@@ -22,13 +46,14 @@ BucketKey indexObjectKey(const ContainerInfo& container);
 std::filesystem::path indexFolder();
 std::filesystem::path indexFilePath(const BucketKey& index);
 
-// Uploads what the bucket lacks, after a call of `beforeUpload`. `present` are the revision's
-// objects in the bucket, and are kept so, also when a failure is thrown. What may have new content
-// is added to `written`.
-//
-// Gives the objects that the revision uses; nothing when the store isn't ready, so that the
-// revision has to wait for a later sync.
+// The objects that the revision uses, all in the bucket. If some are missing they are uploaded, or
+// nothing is given when `mayUpload` refuses. `present` are the revision's objects in the bucket,
+// and are kept so, also when a failure is thrown. Any thread may call, for one revision at a time.
 [[nodiscard]] std::optional<BucketKeys> checkFiles(const ContainerInfo& container,
-                                                   BucketKeys& present, BucketKeys& written,
+                                                   BucketKeys& present, RevisionMemory& memory,
                                                    AbstractS3Client& client, int attempt,
-                                                   const std::function<void()>& beforeUpload);
+                                                   const std::function<bool()>& mayUpload);
+// The same for a version that the store doesn't have, and without uploads.
+[[nodiscard]] std::optional<BucketKeys> findInBucket(quint32 revisionId, quint32 version,
+                                                     BucketKeys& present, RevisionMemory& memory,
+                                                     AbstractS3Client& client);

@@ -1,8 +1,15 @@
 #include "ztxfilesets/sync_manager.h"
 
+#include "filesets/store/fileset_paths.h"
 #include "messaging/message.h"
+#include "runtime/db/database_mgr.h"
+#include "runtime/db/query.h"
 #include "runtime/log.h"
+#include "runtime/paths.h"
 
+#include <QFileInfo>
+#include <QScopeGuard>
+#include <QThreadPool>
 #include <QTimerEvent>
 
 namespace fs = std::filesystem;
@@ -11,6 +18,7 @@ using gpb_https_filesets::RevisionMetadata;
 namespace {
 
 constexpr int kLastAttempt = 3;
+constexpr int kComparisons = 8; // at a time
 
 struct Listing {
     explicit Listing(const std::vector<std::string>& keys)
@@ -27,23 +35,43 @@ struct Listing {
     std::vector<std::string> foreign;
 };
 
+// The version that devices are told to have. A revision without a row was deleted since the last
+// model update, and devices keep it until the next one: so does the bucket.
+std::optional<quint32> publishedVersion(quint32 id, const PublishedVersions& published,
+                                        const BucketKeys& objects)
+{
+    if (const auto row = published.find(id); row != published.end())
+        return row->second;
+    std::optional<quint32> newest;
+    for (const BucketKey& key : objects) {
+        if (key.kind == BucketKey::Container)
+            newest = key.number;
+    }
+    return newest;
+}
+
 void ensureIndexFolder()
 {
     fs::create_directory(indexFolder());
 }
 
-// The highest container, the index of its version, and all data. Nothing without a container.
-BucketKeys newestVersionIn(BucketKeys objects)
+// Those of an earlier process may belong to what the bucket has held then.
+void forgetIndexes()
 {
-    std::optional<quint32> version;
-    for (const BucketKey& key : objects) {
-        if (key.kind == BucketKey::Container)
-            version = key.number;
-    }
-    std::erase_if(objects, [&](const BucketKey& key) {
-        return !version || (key.kind != BucketKey::Data && key.number != version);
-    });
-    return objects;
+    std::error_code ignored;
+    for (const fs::directory_entry& file : fs::directory_iterator(indexFolder(), ignored))
+        fs::remove(file.path(), ignored);
+}
+
+PublishedVersions readPublishedVersions()
+{
+    const auto closeDatabase = qScopeGuard([] { ZT::DatabaseMgr::releaseThreadConnection(); });
+    ZT::DatabaseQuery rows(ZT::DatabaseMgr::getConnection(),
+                           "SELECT id, version FROM admin.fileset_revision");
+    PublishedVersions versions;
+    while (rows.next())
+        versions[rows.valueUInt(0)] = rows.valueUInt(1);
+    return versions;
 }
 
 } // namespace
@@ -52,9 +80,10 @@ struct SyncManager::Run {
     Listing bucket;
     bool isStoreListed = false;
     int errors = 0;
+    int unready = 0; // what the store has lost or damaged
     BucketKeys claimed = {};
     std::set<quint32> inStore = {};
-    std::set<quint32> untouched = {}; // revisions of which all stays, since nobody knows better
+    std::set<quint32> untouched = {}; // revisions of which all stays
     std::set<quint32> failed = {};
 
     bool keeps(const BucketKey& key) const
@@ -63,23 +92,33 @@ struct SyncManager::Run {
     }
 };
 
-SyncManager::SyncManager() : SyncManager(std::make_unique<S3Client>(S3Settings::fromEnvironment()))
+QDateTime lastChangeOfStore()
+{
+    return QFileInfo(filesetsFolderPath(serverPaths().dataFolder)).lastModified();
+}
+
+SyncManager::SyncManager()
+    : SyncManager(std::make_unique<S3Client>(S3Settings::fromEnvironment()), readPublishedVersions)
 {}
 
 SyncManager::SyncManager(std::unique_ptr<AbstractS3Client> client,
+                         std::function<PublishedVersions()> readPublished,
                          std::chrono::milliseconds renewalPeriod)
-    : m_client(std::move(client)), m_renewalTimer(startTimer(renewalPeriod, Qt::CoarseTimer))
+    : m_client(std::move(client)), m_readPublished(std::move(readPublished)),
+      m_renewalTimer(startTimer(renewalPeriod, Qt::CoarseTimer))
 {
     ensureIndexFolder();
+    forgetIndexes();
     logMessage(kLogInfo, "Configuration initialization successful.");
 }
 
 void SyncManager::loadRevisions()
 {
-    const Listing bucket(m_client->listObjects());
-    for (const std::string& key : bucket.foreign)
+    const PublishedVersions published = askDatabase();
+    Run run{Listing(m_client->listObjects())};
+    for (const std::string& key : run.bucket.foreign)
         logMessage(kLogDebug, "Invalid extension found in bucket for file: %1", key);
-    learnFromBucket(bucket.objects);
+    recogniseContainers(readContainers(run, published), run);
     const std::lock_guard lock(m_mutex);
     logMessage(kLogInfo, "SyncManager::%1: loaded %2 revisions.", __func__, m_revisions.size());
 }
@@ -88,17 +127,17 @@ void SyncManager::run()
 {
     logMessage(kLogInfo, "[%1] Start", __func__);
     ensureIndexFolder();
+    const QDateTime lastChange = lastChangeOfStore();
+    const PublishedVersions published = askDatabase(); // before the store is read
     m_client->abortMultipartUploads();
     logMessage(kLogInfo, "Abort ongoing multipart uploads - done.");
     Run run{Listing(m_client->listObjects())};
     logMessage(kLogInfo, "List bucket objects - done.");
-    if (!m_isLoaded)
-        learnFromBucket(run.bucket.objects);
 
     logMessage(kLogInfo, "Identify new/changed filesets and set QUEUED status");
-    const std::vector<ContainerInfo> containers = readContainers(run);
+    std::vector<ContainerInfo> containers = readContainers(run, published);
     logMessage(kLogInfo, "Read and parse all available fileset containers.");
-    for (const ContainerInfo& container : containers)
+    for (const ContainerInfo& container : recogniseContainers(std::move(containers), run))
         mirror(container, run);
 
     throwIfGoingDown();
@@ -107,45 +146,179 @@ void SyncManager::run()
         cleanBucket(run);
         cleanIndexFolder(run);
     }
-    if (run.errors > 0)
-        throw std::runtime_error(
-            fillText("The sync had %1 errors (see above).", run.errors).toStdString());
+    // What a model update has replaced meanwhile, the next sync will find.
+    const int unready = lastChange == lastChangeOfStore() ? run.unready : 0;
+    if (run.errors + unready > 0) {
+        const std::string text =
+            fillText("The sync had %1 errors (see above).", run.errors + unready).toStdString();
+        if (run.errors == 0)
+            throw StoreNotReady(text);
+        throw std::runtime_error(text);
+    }
     logMessage(kLogInfo, "All fileset containers processed successfully.");
 }
 
-std::vector<ContainerInfo> SyncManager::readContainers(Run& run)
+PublishedVersions SyncManager::askDatabase()
+try {
+    {
+        const std::lock_guard lock(m_mutex);
+        m_awaited.reset();
+    }
+    PublishedVersions published = m_readPublished();
+    const std::lock_guard lock(m_mutex);
+    m_awaited.emplace();
+    return published;
+} catch (const std::exception& error) {
+    throw StoreNotReady(std::string("The database doesn't tell what is published: ") +
+                        error.what());
+}
+
+bool SyncManager::awaitsDatabase() const
 {
+    const std::lock_guard lock(m_mutex);
+    return !m_awaited || !m_awaited->empty();
+}
+
+bool SyncManager::isMorePublished()
+{
+    const PublishedVersions published = m_readPublished();
+    const std::lock_guard lock(m_mutex);
+    const auto hasChanged = [&](const auto& awaited) {
+        const auto row = published.find(awaited.first);
+        return row == published.end() || row->second != awaited.second;
+    };
+    if (m_awaited && std::ranges::none_of(*m_awaited, hasChanged))
+        return false;
+    m_awaited.emplace();
+    return true;
+}
+
+// Those that are published. Of the others, what the bucket has is kept and given out.
+std::vector<ContainerInfo> SyncManager::readContainers(Run& run, const PublishedVersions& published)
+{
+    std::unordered_map<quint32, QString> paths = scanFilesetFolders(&run.isStoreListed);
+    if (!run.isStoreListed)
+        ++run.unready;
+    // A container that the store has lost is still wanted by devices.
+    for (const auto& [id, version] : published) {
+        const auto objects = run.bucket.objects.find(id);
+        if (objects != run.bucket.objects.end() &&
+            objects->second.contains({BucketKey::Container, id, version}))
+            paths.try_emplace(id);
+    }
+
     std::vector<ContainerInfo> containers;
-    for (const auto& [id, path] : scanFilesetFolders(&run.isStoreListed)) {
+    for (const auto& [id, path] : paths) {
         throwIfGoingDown();
         run.inStore.insert(id);
+        const std::optional<quint32> version =
+            publishedVersion(id, published, run.bucket.objects[id]);
         try {
-            FilesetContainerDescriptor descriptor{id, path};
-            ContainerInfo& container =
-                containers.emplace_back(readFilesetContainerFiles(descriptor));
-            for (FilesetContainerFileEntry& file : container.entries)
-                file.name.clear(); // those of a whole store would be most of the memory
-            if (!run.bucket.objects[id].contains(containerObjectKey(container)))
-                markQueued(container);
+            if (!path.isEmpty()) {
+                ContainerInfo container = readContainer(id, path);
+                if (version.value_or(container.version) == container.version) {
+                    if (m_memory[id].mirrored != container.digest)
+                        markQueued(id, container.version);
+                    containers.push_back(std::move(container));
+                    continue;
+                }
+                logMessage(kLogInfo,
+                           "Revision %1 is left as it is: the store has version %2, and published "
+                           "is %3",
+                           id, container.version, *version);
+                const std::lock_guard lock(m_mutex);
+                m_awaited->emplace(id, *version);
+            }
         } catch (const std::exception& error) {
-            ++run.errors;
-            run.untouched.insert(id);
+            ++run.unready;
             logMessage(kLogWarn, "Failed to read Fileset Container for revision id %1 - %2: %3", id,
                        path, error.what());
         }
+        leaveAsItIs(id, version, run);
     }
-    if (!run.isStoreListed)
-        ++run.errors;
     return containers;
+}
+
+void SyncManager::leaveAsItIs(quint32 id, std::optional<quint32> version, Run& run)
+{
+    run.untouched.insert(id);
+    if (!version)
+        return;
+    {
+        const std::lock_guard lock(m_mutex);
+        if (const auto known = m_revisions.find(id);
+            known != m_revisions.end() && known->second.fileset_version() == *version &&
+            known->second.status() == gpb_https_filesets::Success)
+            return;
+    }
+    markQueued(id, *version);
+    try {
+        RevisionMemory& memory = m_memory[id];
+        if (const std::optional<BucketKeys> objects =
+                findInBucket(id, *version, run.bucket.objects[id], memory, *m_client))
+            updateRevisionMetadata(*objects);
+    } catch (const std::exception& error) {
+        logMessage(kLogWarn, "Cannot find version %1 of revision %2 in the bucket: %3", *version,
+                   id, error.what());
+    }
+}
+
+// After a start nobody knows what the bucket's containers hold: fetching them one after the other
+// would take minutes. Returns those that aren't whole, or were known before.
+std::vector<ContainerInfo> SyncManager::recogniseContainers(std::vector<ContainerInfo> containers,
+                                                            Run& run)
+{
+    std::vector<std::optional<BucketKeys>> objects(containers.size());
+    const auto recognise = [&](size_t i, BucketKeys& present, RevisionMemory& memory) {
+        try {
+            throwIfGoingDown();
+            objects[i] =
+                checkFiles(containers[i], present, memory, *m_client, 0, [] { return false; });
+        } catch (const std::exception& error) {
+            logMessage(kLogInfo, "Cannot compare revision %1 with the bucket: %2",
+                       containers[i].revisionId, error.what());
+        }
+    };
+    {
+        QThreadPool threads;
+        threads.setMaxThreadCount(kComparisons);
+        for (size_t i = 0; i < containers.size(); ++i) {
+            BucketKeys& present = run.bucket.objects[containers[i].revisionId];
+            RevisionMemory& memory = m_memory[containers[i].revisionId];
+            if (memory.mirrored != containers[i].digest &&
+                present.contains(containerObjectKey(containers[i])))
+                threads.start([&, i] { recognise(i, present, memory); });
+        }
+    }
+    throwIfGoingDown();
+    std::vector<ContainerInfo> rest;
+    for (size_t i = 0; i < containers.size(); ++i) {
+        if (objects[i]) {
+            updateRevisionMetadata(*objects[i]);
+            run.claimed.insert(objects[i]->begin(), objects[i]->end());
+        } else {
+            rest.push_back(std::move(containers[i]));
+        }
+    }
+    return rest;
 }
 
 void SyncManager::mirror(const ContainerInfo& container, Run& run)
 {
     const quint32 id = container.revisionId;
+    RevisionMemory& memory = m_memory[id];
+    memory.hasSent = false;
     for (int attempt = 0; attempt <= kLastAttempt; ++attempt) {
         throwIfGoingDown();
         try {
-            return processContainerInfo(container, run, attempt);
+            processContainerInfo(container, run, attempt);
+            memory.hasFailed = false;
+            return;
+        } catch (const StoreNotReady& error) {
+            logMessage(kLogWarn, "Revision %1 stays queued: %2", id, error.what());
+            ++run.unready;
+            run.untouched.insert(id);
+            return;
         } catch (const std::exception& error) {
             throwIfGoingDown();
             if (attempt < kLastAttempt)
@@ -157,6 +330,12 @@ void SyncManager::mirror(const ContainerInfo& container, Run& run)
     }
     ++run.errors;
     run.failed.insert(id);
+    // The old data spares the next sync most of the upload. Only if that is refused as well, the
+    // new data may need the room.
+    if (!std::exchange(memory.hasFailed, memory.hasSent) || !memory.hasSent) {
+        run.untouched.insert(id);
+        return;
+    }
     // What has arrived of this version stays. Only its index could tell which data is of no use.
     const BucketKeys& present = run.bucket.objects[id];
     if (!present.contains(indexObjectKey(container)))
@@ -169,14 +348,13 @@ void SyncManager::processContainerInfo(const ContainerInfo& container, Run& run,
 {
     const quint32 id = container.revisionId;
     logMessage(kLogInfo, "[%1] Start. Fileset revision id: %2", __func__, id);
-    if (const std::optional<BucketKeys> used =
-            checkFiles(container, run.bucket.objects[id], m_written, *m_client, attempt,
-                       [&] { markQueued(container); })) {
-        updateRevisionMetadata(*used);
-        run.claimed.insert(used->begin(), used->end());
-    } else {
-        run.untouched.insert(id);
-    }
+    const std::optional<BucketKeys> used =
+        checkFiles(container, run.bucket.objects[id], m_memory[id], *m_client, attempt, [&] {
+            markQueued(id, container.version);
+            return true;
+        });
+    updateRevisionMetadata(*used);
+    run.claimed.insert(used->begin(), used->end());
     logMessage(kLogInfo, "[%1] End, fileset revision id: %2", __func__, id);
 }
 
@@ -191,8 +369,9 @@ void SyncManager::cleanBucket(const Run& run)
     {
         // First, so that nobody is sent to an object that is gone.
         const std::lock_guard lock(m_mutex);
-        std::erase_if(m_revisions,
-                      [&](const auto& entry) { return !run.inStore.contains(entry.first); });
+        const auto isGone = [&](const auto& entry) { return !run.inStore.contains(entry.first); };
+        std::erase_if(m_revisions, isGone);
+        std::erase_if(m_memory, isGone);
         for (const quint32 id : run.failed) {
             const auto entry = m_revisions.find(id);
             if (entry != m_revisions.end() &&
@@ -232,22 +411,13 @@ try {
     logMessage(kLogWarn, "Failed pruning Fileset S3 Index files: %1", error.what());
 }
 
-void SyncManager::learnFromBucket(const std::map<quint32, BucketKeys>& objects)
-{
-    for (const auto& [id, keys] : objects) {
-        if (const BucketKeys used = newestVersionIn(keys); !used.empty())
-            updateRevisionMetadata(used);
-    }
-    m_isLoaded = true;
-}
-
-void SyncManager::markQueued(const ContainerInfo& container)
+void SyncManager::markQueued(quint32 revisionId, quint32 version)
 {
     const std::lock_guard lock(m_mutex);
-    RevisionMetadata& entry = m_revisions[container.revisionId];
+    RevisionMetadata& entry = m_revisions[revisionId];
     entry.set_status(gpb_https_filesets::Queued);
-    entry.set_revision_id(container.revisionId);
-    entry.set_fileset_version(container.version);
+    entry.set_revision_id(revisionId);
+    entry.set_fileset_version(version);
 }
 
 // `used` are all objects of one version, its container among them.
@@ -266,7 +436,7 @@ void SyncManager::updateRevisionMetadata(const BucketKeys& used)
     for (const BucketKey& key : used) {
         // An address that devices have stays the same, for the caches between them and the bucket,
         // which would go on giving the old content of an object that has been replaced.
-        const bool isWritten = m_written.erase(key) > 0;
+        const bool isWritten = m_memory[container.revisionId].written.erase(key) > 0;
         const auto keptOrNew = [&](const std::string& url) {
             return !isWritten && objectKeyOfUrl(url) == key.text() &&
                            !m_client->needsPresignedUrlRenewal(url)

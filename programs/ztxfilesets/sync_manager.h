@@ -1,5 +1,9 @@
-// Keeps the bucket equal to the fileset store, and knows for every revision what devices are told:
-// Success with the addresses of all its objects, or Queued while one of them is still to come.
+// Keeps the bucket equal to what the last successful model update has published, and knows for
+// every revision what devices are told: Success with the addresses of all its objects, or Queued
+// while one of them is still to come.
+//
+// The database says which version is published. An update that has failed, or isn't committed yet,
+// leaves other containers in the store: a revision stays as it is until the two agree.
 //
 // Lives on the main thread. `run` may be called on any other, but only one at a time.
 #pragma once
@@ -10,20 +14,35 @@
 
 #include "zephtor/zt_gpb/HttpsFilesets.pb.h"
 
+using PublishedVersions = std::unordered_map<quint32, quint32>; // by revision
+
+// When a model update has last replaced containers.
+QDateTime lastChangeOfStore();
+
 class SyncManager : public QObject {
 public:
-    // For the bucket that the environment names. Throws std::runtime_error.
+    // For the bucket that the environment names, and the server's database. Throws
+    // std::runtime_error.
     SyncManager();
-    explicit SyncManager(std::unique_ptr<AbstractS3Client> client,
-                         std::chrono::milliseconds renewalPeriod = std::chrono::hours(12));
+    // `readPublished` is called on any thread, may wait, and throws when it can't tell.
+    SyncManager(std::unique_ptr<AbstractS3Client> client,
+                std::function<PublishedVersions()> readPublished,
+                std::chrono::milliseconds renewalPeriod = std::chrono::hours(12));
 
-    // Takes what the bucket holds for what it should hold, until a sync knows better. Throws when
-    // the bucket can't be listed.
+    // Finds out what the bucket holds already. Throws when the database can't be read or the bucket
+    // can't be listed.
     void loadRevisions();
 
-    // One whole sync. A revision that fails doesn't stop the others, but is thrown at the end. With
-    // the quit flag it throws as soon as it can, and deletes nothing.
+    // One whole sync. A revision that fails doesn't stop the others, but is thrown at the end; as
+    // StoreNotReady if the bucket has done all that it was asked for. With the quit flag it throws
+    // as soon as it can, and deletes nothing.
     virtual void run();
+
+    // Whether revisions were left as they are because of the database.
+    bool awaitsDatabase() const;
+    // Whether it says something else of them now, which is told once. Waits for the database; any
+    // thread may call.
+    bool isMorePublished();
 
     // An entry for each item, in their order; nothing when they would take more than `maxBytes`.
     // Any thread may call.
@@ -37,21 +56,26 @@ protected:
 private:
     struct Run;
 
-    std::vector<ContainerInfo> readContainers(Run& run);
+    PublishedVersions askDatabase();
+    std::vector<ContainerInfo> readContainers(Run& run, const PublishedVersions& published);
+    void leaveAsItIs(quint32 revisionId, std::optional<quint32> version, Run& run);
+    std::vector<ContainerInfo> recogniseContainers(std::vector<ContainerInfo> containers, Run& run);
     void mirror(const ContainerInfo& container, Run& run);
     void processContainerInfo(const ContainerInfo& container, Run& run, int attempt);
     void cleanBucket(const Run& run);
     void cleanIndexFolder(Run& run);
 
-    void learnFromBucket(const std::map<quint32, BucketKeys>& objects);
-    void markQueued(const ContainerInfo& container);
+    void markQueued(quint32 revisionId, quint32 version);
     void updateRevisionMetadata(const BucketKeys& used);
     void refreshPresignedUrls();
 
     const std::unique_ptr<AbstractS3Client> m_client;
+    const std::function<PublishedVersions()> m_readPublished;
     const int m_renewalTimer;
-    std::atomic<bool> m_isLoaded = false;
-    BucketKeys m_written;       // since they got their addresses; changed only by `run`
-    mutable std::mutex m_mutex; // guards the next; never held during a request to the bucket
+    std::map<quint32, RevisionMemory> m_memory; // by revision
+    mutable std::mutex m_mutex; // guards the next two; never held during a request to the bucket
     std::unordered_map<quint32, gpb_https_filesets::RevisionMetadata> m_revisions;
+    // What the database said of the revisions that were left as they are; nothing if it couldn't be
+    // asked.
+    std::optional<PublishedVersions> m_awaited;
 };

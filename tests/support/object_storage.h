@@ -187,7 +187,7 @@ inline QByteArray unpack(const QByteArray& frame)
     return frame.isEmpty() ? frame : output("zstd", {"-dc"}, frame);
 }
 
-// The files that the revision's container lists, cut out of the data objects by the index.
+// The files that the container in the bucket lists, cut out of the data objects by the index.
 inline FileContents download(const gpb_https_filesets::RevisionMetadata& revision)
 {
     EXPECT_EQ(revision.status(), gpb_https_filesets::Success);
@@ -207,10 +207,15 @@ inline FileContents download(const gpb_https_filesets::RevisionMetadata& revisio
         EXPECT_EQ(position, quint64(data.size()));
     }
 
-    EXPECT_TRUE(unpack(fetch(revision.fileset_container_url())) ==
-                readFileContents(containerInStore(revision.revision_id())));
-    FilesetContainerDescriptor container{revision.revision_id(),
-                                         containerInStore(revision.revision_id())};
+    const QTemporaryDir folder;
+    FilesetContainerDescriptor container{revision.revision_id(), folder.filePath("container")};
+    writeStoreFile(container.path, unpack(fetch(revision.fileset_container_url())));
+    FilesetContainerDescriptor stored{revision.revision_id(),
+                                      containerInStore(revision.revision_id())};
+    readFilesetContainerHeader(container);
+    readFilesetContainerHeader(stored);
+    const bool isDraft = stored.header.revisionVersion > container.header.revisionVersion;
+    EXPECT_TRUE(isDraft || readFileContents(container.path) == readFileContents(stored.path));
     FileContents files;
     for (const FilesetContainerFileEntry& file : readFilesetContainerFiles(container).entries) {
         EXPECT_TRUE(frames.contains(file.id)) << file.id;

@@ -1,6 +1,7 @@
 #include "filesets/packing/zstd_compressor.h"
 
 #include "filesets/store/fileset_paths.h"
+#include "filesets/store/store_files.h"
 #include "runtime/paths.h"
 
 #include <QFile>
@@ -11,8 +12,6 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
-
-#include <map>
 
 namespace fs = std::filesystem;
 
@@ -34,6 +33,11 @@ size_t checked(size_t result)
     throw std::system_error(errno, std::generic_category(), "Cannot read " + path.string());
 }
 
+struct Frame {
+    std::uint64_t size = 0;
+    std::uint32_t crc = 0; // of the file's content
+};
+
 class FrameWriter {
 public:
     explicit FrameWriter(AbstractZstdBufferProvider& provider) : m_provider(provider)
@@ -45,9 +49,9 @@ public:
         m_output = m_provider.acquireBuffer();
     }
 
-    // The size of the frame; nothing for a file that isn't there for us. A lack of descriptors or a
-    // failing disk mustn't pass for that.
-    std::optional<std::uint64_t> add(const fs::path& path)
+    // Nothing for a file that isn't there for us. A lack of descriptors or a failing disk mustn't
+    // pass for that.
+    std::optional<Frame> add(const fs::path& path)
     {
         const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
         if (file < 0 && (errno == ENOENT || errno == ENOTDIR || errno == EACCES))
@@ -59,6 +63,7 @@ public:
         if (fstat(file, &status) != 0)
             throwReadError(path);
 
+        Frame frame;
         const std::uint64_t start = m_released + m_position;
         checked(ZSTD_CCtx_setPledgedSrcSize(m_context.get(), status.st_size));
         for (std::uint64_t left = status.st_size; left > 0;) {
@@ -70,9 +75,11 @@ public:
             if (count == 0)
                 throw std::runtime_error("File shrank while it was read: " + path.string());
             left -= count;
+            updateCrc32(frame.crc, m_input.data(), count);
             feed({m_input.data(), size_t(count), 0}, left == 0);
         }
-        return m_released + m_position - start;
+        frame.size = m_released + m_position - start;
+        return frame;
     }
 
     void close()
@@ -107,15 +114,15 @@ private:
     std::uint64_t m_released = 0; // bytes in earlier buffers
 };
 
+// `onPacked` is told each path's place in the list.
 void compress(AbstractZstdBufferProvider& provider, const std::vector<fs::path>& paths,
-              const ZstdFilesetCompressor::Callback& callback)
+              const std::function<void(size_t, const std::optional<Frame>&)>& onPacked)
 {
     FrameWriter writer(provider);
-    for (const fs::path& path : paths) {
-        if (const std::optional<std::uint64_t> size = writer.add(path); size && callback)
-            callback(path, *size);
-    }
+    for (size_t i = 0; i < paths.size(); ++i)
+        onPacked(i, writer.add(paths[i]));
     writer.close();
+    provider.finish();
 }
 
 } // namespace
@@ -123,35 +130,35 @@ void compress(AbstractZstdBufferProvider& provider, const std::vector<fs::path>&
 void ZstdFilesetCompressor::compressPaths(Provider provider, const std::vector<fs::path>& paths,
                                           const Callback& callback)
 {
-    compress(*provider, paths, callback);
-    provider->finish();
+    compress(*provider, paths, [&](size_t i, const std::optional<Frame>& frame) {
+        if (frame && callback)
+            callback(paths[i], frame->size);
+    });
 }
 
 gpb_https_filesets::DataIndexEntry
 ZstdFilesetCompressor::compressFiles(Provider provider, const std::vector<std::uint32_t>& fileIds,
-                                     std::uint32_t dataSuffix)
+                                     std::uint32_t dataSuffix, const ForkCheck& check)
 {
     gpb_https_filesets::DataIndexEntry index;
     index.set_data_suffix(dataSuffix);
-    std::vector<fs::path> paths;
-    // An id that is listed twice has two entries, which wait here in the order of their frames.
-    std::multimap<std::string, std::pair<gpb_https_filesets::FileIndexEntry*, char>> waiting;
+    std::vector<fs::path> paths; // two for each entry
     for (const std::uint32_t id : fileIds) {
-        gpb_https_filesets::FileIndexEntry* const entry = index.add_entries();
-        entry->set_file_id(id);
-        for (const char kind : {'D', 'R'}) {
+        index.add_entries()->set_file_id(id);
+        for (const char kind : {'D', 'R'})
             paths.emplace_back(
                 QFile::encodeName(filesetRevisionZtdPath(serverPaths().dataFolder, id, kind))
                     .toStdString());
-            waiting.emplace(paths.back().native(), std::pair(entry, kind));
-        }
     }
-    compressPaths(std::move(provider), paths, [&](const fs::path& path, std::uint64_t size) {
-        const auto [entry, kind] = waiting.extract(waiting.lower_bound(path.native())).mapped();
-        if (kind == 'D')
-            entry->set_compressed_data_size(size);
+    compress(*provider, paths, [&](size_t i, const std::optional<Frame>& frame) {
+        const bool isData = i % 2 == 0;
+        gpb_https_filesets::FileIndexEntry& entry = *index.mutable_entries(int(i / 2));
+        if (isData)
+            entry.set_compressed_data_size(frame.value_or(Frame()).size);
         else
-            entry->set_compressed_resource_size(size);
+            entry.set_compressed_resource_size(frame.value_or(Frame()).size);
+        if (check)
+            check(i / 2, isData ? 'D' : 'R', frame ? std::optional(frame->crc) : std::nullopt);
     });
     return index;
 }

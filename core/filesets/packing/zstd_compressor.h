@@ -11,18 +11,23 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 
 class ZstdFilesetCompressor {
 public:
     using Provider = std::unique_ptr<AbstractZstdBufferProvider>;
     // Called for each file that could be opened.
     using Callback = std::function<void(const std::filesystem::path&, std::uint64_t frameSize)>;
+    // Called for each fork, with the file's place in the list and the CRC-32 of what was packed;
+    // without one when there was nothing to open. If it throws, the provider isn't finished.
+    using ForkCheck =
+        std::function<void(std::size_t file, char kind, std::optional<std::uint32_t> crc)>;
 
     // The data fork and then the resource fork of each file of the store. The result tells a reader
     // where they lie.
     static gpb_https_filesets::DataIndexEntry
     compressFiles(Provider provider, const std::vector<std::uint32_t>& fileIds,
-                  std::uint32_t dataSuffix);
+                  std::uint32_t dataSuffix, const ForkCheck& check = {});
     static void compressPaths(Provider provider, const std::vector<std::filesystem::path>& paths,
                               const Callback& callback = {});
 };

@@ -48,6 +48,7 @@ std::optional<FilesetContainerFileEntry> readFileRecord(QFile& file, qint64& pos
         record.resourceForkSize,
         record.dataForkCrc,
         record.resourceForkCrc,
+        record.modificationDate,
         fromUtf16BigEndian(name.data(), qsizetype(name.size())).replace(u'/', u':')};
 }
 
@@ -129,6 +130,12 @@ readFilesetContainerFileRecords(const FilesetContainerDescriptor& descriptor, QF
 FilesetContainerFiles readFilesetContainerFiles(FilesetContainerDescriptor& descriptor)
 {
     const std::unique_ptr<QFile> file = readFilesetContainerHeader(descriptor);
+    return readFilesetContainerFiles(descriptor, *file);
+}
+
+FilesetContainerFiles readFilesetContainerFiles(const FilesetContainerDescriptor& descriptor,
+                                                QFile& file)
+{
     const FilesetContainerHeader& header = descriptor.header;
     logMessage(kLogInfo,
                "Fileset Container ID %1, revision ID %2 has version %3. It contains %4 files and "
@@ -136,8 +143,7 @@ FilesetContainerFiles readFilesetContainerFiles(FilesetContainerDescriptor& desc
                header.filesetId, header.revisionId, header.revisionVersion, header.fileCount,
                header.folderCount);
     FilesetContainerFiles files{descriptor.revisionId, header.revisionVersion,
-                                readFilesetContainerFileRecords(descriptor, *file),
-                                descriptor.path};
+                                readFilesetContainerFileRecords(descriptor, file), descriptor.path};
     logMessage(kLogInfo, "Total number of files read: %1", files.entries.size());
     return files;
 }

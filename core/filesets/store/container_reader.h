@@ -36,6 +36,7 @@ struct FilesetContainerFileEntry {
     quint64 resourceForkSize = 0;
     quint32 dataForkCrc = 0;
     quint32 resourceForkCrc = 0;
+    quint32 modificationDate = 0;
     QString name; // with ":" for every "/"
 };
 
@@ -52,14 +53,16 @@ QByteArray readFilesetContainerProperties(FilesetContainerDescriptor& descriptor
 // Without the placeholders, which only keep empty folders in a revision.
 FilesetContainerFiles readFilesetContainerFiles(FilesetContainerDescriptor& descriptor);
 
-// The same two for the file that readFilesetContainerHeader has opened: a model update can put
-// another one in its place at any time.
+// The same for the file that readFilesetContainerHeader has opened: a model update can put another
+// one in its place at any time.
 QByteArray readFilesetContainerProperties(const FilesetContainerDescriptor& descriptor,
                                           QFile& file);
 // For who reads the properties piece by piece: `file` stands before them, and has all.
 void seekFilesetContainerProperties(const FilesetContainerDescriptor& descriptor, QFile& file);
 std::vector<FilesetContainerFileEntry>
 readFilesetContainerFileRecords(const FilesetContainerDescriptor& descriptor, QFile& file);
+FilesetContainerFiles readFilesetContainerFiles(const FilesetContainerDescriptor& descriptor,
+                                                QFile& file);
 
 // The paths of the containers in the data folder, by revision. Never throws: a folder that can't be
 // listed to its end is logged, gives what was found, and sets `isComplete` to false.

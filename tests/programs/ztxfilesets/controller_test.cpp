@@ -29,11 +29,19 @@ struct EmptyBucket : S3Client {
 };
 
 struct ScriptedSync : SyncManager {
-    ScriptedSync() : SyncManager(std::make_unique<EmptyBucket>()) {}
+    ScriptedSync() : SyncManager(std::make_unique<EmptyBucket>(), [this] { return published(); }) {}
+    PublishedVersions published() const
+    {
+        if (isDatabaseAway)
+            throw std::runtime_error("no database");
+        return {};
+    }
     void run() override
     {
         ++runs;
         isHeld.wait(true);
+        if (lacksFile || isDatabaseAway)
+            throw StoreNotReady("as told");
         if (fails)
             throw std::runtime_error("as told");
     }
@@ -46,6 +54,8 @@ struct ScriptedSync : SyncManager {
     std::atomic<int> runs = 0;
     std::atomic<bool> isHeld = false;
     std::atomic<bool> fails = false;
+    std::atomic<bool> lacksFile = false;
+    std::atomic<bool> isDatabaseAway = false;
 };
 
 struct Service {
@@ -166,6 +176,38 @@ TEST(Controller, DoesNotCountAnAttemptThatTheEndHasCutOff)
     EXPECT_EQ(bus.record(), progress(1, 2));
 }
 
+TEST(Controller, SyncsEveryModelUpdateWhileTheStoreLacksAFile)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Service service;
+    ServiceBus bus;
+    service.start();
+    ASSERT_TRUE(bus.recordBecomes(0, 0));
+    service.sync->lacksFile = true;
+    QByteArrayList failures;
+    for (int update = 0; update < 4; ++update) {
+        bus.announceModelUpdate();
+        EXPECT_TRUE(bus.hears(failures += kFailed));
+        EXPECT_TRUE(bus.recordBecomes(2, 0));
+    }
+}
+
+TEST(Controller, SyncsWhenTheDatabaseTellsWhatIsPublished)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Service service;
+    ServiceBus bus;
+    publishRevision(12, 3, {});
+    service.sync->isDatabaseAway = true;
+    service.start({.databaseLook = 50ms});
+    EXPECT_TRUE(service.logs("The database still doesn't tell what is published"));
+    EXPECT_TRUE(bus.hears({kFailed}));
+    service.sync->isDatabaseAway = false;
+    EXPECT_TRUE(bus.hears({kFailed, kSucceeded}));
+}
+
 TEST(Controller, MakesUpForModelUpdatesThatItMayHaveMissed)
 {
     if (!inOwnFolders(Network::Own))
@@ -214,8 +256,9 @@ TEST(Controller, AStorageThatStartsLateIsFilledAtATimedRetry)
     Service service;
     const FileContents files{{1, "one"}};
     publishRevision(12, 3, files);
-    SyncManager sync(std::make_unique<S3Client>(
-        S3Settings{"http://127.0.0.1:29000", "test:tester", "testing", "filesets"}));
+    SyncManager sync(std::make_unique<S3Client>(S3Settings{"http://127.0.0.1:29000", "test:tester",
+                                                           "testing", "filesets"}),
+                     [] { return PublishedVersions(); });
     msg::nats::MessagingController bus(nullptr);
     const ApplicationController controller(bus, sync, nullptr,
                                            {.retryCheck = 50ms, .restAfterFailure = 200ms});

@@ -3,6 +3,7 @@
 #include "service_bus.h"
 
 #include "admindb/settings/preferences.h"
+#include "runtime/db/transaction.h"
 #include "support/client_server.h"
 #include "support/object_storage.h"
 #include "support/published_content.h"
@@ -146,6 +147,102 @@ TEST(FilesetService, GivesAPublishedFilesetToDevicesAndToNobodyElse)
     EXPECT_EQ(bus.record(), progress(4, 0));
     for (const char* secret : {"X-Amz", "tester", "testing"})
         EXPECT_FALSE(service.log().contains(secret));
+}
+
+// After every step a device gets what the last successful model update has published, or has to
+// wait, whatever else the store and the bucket hold under the same names.
+TEST(FilesetService, GivesDevicesNothingButWhatWasPublished)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    const ObjectStorage storage;
+    S3Settings otherBucket = storage.settings;
+    otherBucket.bucket = "other";
+    ASSERT_FALSE(S3Connection(otherBucket).send({"CreateBucket", "PUT"}).failed());
+    Installation site;
+    site.start();
+    ServiceBus bus;
+    TestDatabase& database = site.database();
+    const quint32 revision = makeFileset(database, "Hello");
+    const quint32 file = uploadFile(database, revision, "first");
+    QByteArray published;
+    std::optional<FilesetService> service;
+
+    const auto restart = [&](const S3Settings& bucket) {
+        if (service) {
+            service->signal(SIGTERM);
+            EXPECT_EQ(service->waitForEnd(), 0);
+        }
+        exportSettings(bucket);
+        service.emplace();
+    };
+    const auto update = [&](const QByteArray& content) {
+        uploadFork(database, file, content);
+        updateModel();
+        published = content;
+    };
+    const auto failToUpdate = [&] {
+        uploadFork(database, file, "draft");
+        database.run("ALTER TABLE admin.smart_filter_copy RENAME TO away");
+        EXPECT_THROW(updateModel(), std::runtime_error);
+        database.run("ALTER TABLE admin.away RENAME TO smart_filter_copy");
+    };
+    const auto killUpdate = [&] {
+        uploadFork(database, file, "killed");
+        const auto other = ZT::DatabaseMgr::createConnection("other", false);
+        ZT::DatabaseTransaction stuck("stuck", other);
+        other->execute("LOCK TABLE admin.smart_filter_copy");
+        QProcess process;
+        process.start(buildPath("bin/ztmodel"), {"update"});
+        EXPECT_TRUE(waitFor([&] {
+            return database.read("SELECT count(*) FROM pg_locks WHERE NOT granted AND "
+                                 "relation = 'admin.smart_filter_copy'::regclass") != "0";
+        }));
+        process.kill();
+        process.waitForFinished();
+    };
+    const auto restoreDatabase = [&] {
+        database.run("UPDATE admin.fileset_revision SET version = 1");
+        published = "first";
+    };
+
+    const struct {
+        const char* name;
+        std::function<void()> happens;
+        bool mustWait = false;
+    } history[] = {
+        {"an update", [&] { restart(storage.settings), update("first"); }},
+        {"an update that fails", [&] { failToUpdate(), restart(storage.settings); }},
+        {"one that is killed", [&] { killUpdate(), restart(storage.settings); }},
+        {"one that succeeds", [&] { update("final"); }},
+        {"a damaged file, and an empty bucket",
+         [&] { writeStoreFile(forkInStore(file), "f?nal"), restart(otherBucket); }, true},
+        {"the file repaired",
+         [&] { writeStoreFile(forkInStore(file), "final"), bus.announceModelUpdate(); }},
+        {"a restored database", [&] { restoreDatabase(), restart(otherBucket); }, true},
+        {"an update after that", [&] { update("other"); }},
+        {"an old bucket", [&] { restart(storage.settings); }},
+    };
+    for (const auto& [name, happens, mustWait] : history) {
+        SCOPED_TRACE(name);
+        bus.finished.clear();
+        happens();
+        const quint32 version =
+            database.read("SELECT max(version) FROM admin.fileset_revision").toUInt();
+        const auto isServed = [&] {
+            const RevisionMetadata answer = site.addressesOf(revision, version);
+            if (answer.status() != Success)
+                return false;
+            EXPECT_EQ(device::download(answer).value(file), published);
+            return true;
+        };
+        if (mustWait) {
+            EXPECT_TRUE(waitFor([&] { return isServed() || !bus.finished.isEmpty(); }, 60'000));
+            EXPECT_FALSE(isServed());
+        } else {
+            EXPECT_TRUE(waitFor(isServed, 60'000));
+        }
+    }
 }
 
 TEST(FilesetService, FindsTheRevocationListWhereAdministratorsHaveMovedIt)

@@ -56,8 +56,21 @@ protected:
 
     void restart()
     {
-        manager = std::make_unique<SyncManager>(std::make_unique<S3Client>(relay->settings));
+        manager = std::make_unique<SyncManager>(std::make_unique<S3Client>(relay->settings),
+                                                [this] { return readPublished(); });
         manager->loadRevisions();
+    }
+    PublishedVersions readPublished() const
+    {
+        PublishedVersions versions = published;
+        for (const auto& [id, path] : scanFilesetFolders()) {
+            FilesetContainerHeader header;
+            const QByteArray bytes = readFileContents(path).first(sizeof header);
+            std::memcpy(&header, bytes.constData(), sizeof header);
+            header.swapByteOrder();
+            versions.try_emplace(id, header.revisionVersion);
+        }
+        return versions;
     }
     // What it throws.
     std::string sync()
@@ -120,6 +133,7 @@ protected:
     std::unique_ptr<S3Connection> bucket;
     std::unique_ptr<Relay> relay;
     std::unique_ptr<SyncManager> manager;
+    PublishedVersions published; // where the database has another version than the store
     FileContents files{{1, noise(100'000, 1)}, {2, "two"}, {3, ""}};
 };
 
@@ -259,7 +273,7 @@ TEST_F(Sync, DeletesNothingForAStoreThatCannotBeRead)
     publishRevision(12, 3, files);
     ASSERT_EQ(sync(), "");
     const Keys before = keys();
-    writeStoreFile(containerInStore(12), "damaged");
+    writeStoreFile(containerInStore(12), readFileContents(containerInStore(12)).first(60));
     EXPECT_EQ(sync(), kOneError);
     QDir(filesetsFolderPath(serverPaths().dataFolder)).removeRecursively();
     EXPECT_EQ(sync(), kOneError);
@@ -299,18 +313,67 @@ TEST_F(Sync, ARevisionWaitsForTheStore)
 {
     if (!begin())
         return;
+    const auto isQueued = [&](const char* why) {
+        EXPECT_THAT([&] { manager->run(); }, testing::ThrowsMessage<StoreNotReady>(kOneError));
+        EXPECT_EQ(ask(12, 3).status(), Queued);
+        EXPECT_TRUE(log().contains(why));
+        EXPECT_THAT(keys(), IsEmpty());
+        EXPECT_EQ(openUploads(), 0u);
+    };
     publishRevision(12, 3, files);
     QFile::remove(forkInStore(2));
+    isQueued("the data of file 2 is missing in the store");
+    writeStoreFile(forkInStore(2), "t?o");
+    isQueued("the data of file 2 in the store isn't what was published");
+    relay->forgetRequests();
+    isQueued("");
+    EXPECT_THAT(relay->requests("^P"), IsEmpty()); // it isn't packed again for nothing
+    writeStoreFile(forkInStore(2), "two");
     EXPECT_EQ(sync(), "");
-    EXPECT_EQ(ask(12, 3).status(), Queued);
-    EXPECT_THAT(keys(), IsEmpty());
+    EXPECT_TRUE(gives(12, 3, files));
 
     // A model update while the version before is being uploaded.
-    publishRevision(12, 3, files);
+    remove("ZT12-3.index");
     files[2] = "TWO";
     EXPECT_EQ(syncHeldAt("POST .*index.uploads", [&] { publishRevision(12, 4, files); }), "");
     EXPECT_EQ(ask(12, 3).status(), Queued);
     EXPECT_EQ(keys(), (Keys{"ZT12-0.data", "ZT12-3.index"}));
+    EXPECT_EQ(sync(), "");
+    EXPECT_TRUE(gives(12, 4, files));
+}
+
+TEST_F(Sync, FollowsTheDatabaseAndNotTheNumberOfAVersion)
+{
+    if (!begin())
+        return;
+    published = {{12, 3}};
+    publishRevision(12, 3, files);
+    ASSERT_EQ(sync(), "");
+    EXPECT_FALSE(manager->awaitsDatabase());
+
+    // By an update that isn't committed.
+    publishRevision(12, 4, {{1, "draft"}});
+    for (const char* when : {"at once", "after a restart"}) {
+        SCOPED_TRACE(when);
+        EXPECT_EQ(sync(), "");
+        EXPECT_TRUE(gives(12, 3, files));
+        EXPECT_TRUE(manager->awaitsDatabase());
+        EXPECT_FALSE(manager->isMorePublished());
+        restart();
+    }
+    published.clear();
+    EXPECT_TRUE(manager->isMorePublished());
+    EXPECT_EQ(sync(), "");
+    EXPECT_TRUE(gives(12, 4, {{1, "draft"}}));
+
+    // Somebody else's version 4, in the bucket or in the store.
+    publishRevision(12, 4, files);
+    EXPECT_EQ(sync(), "");
+    EXPECT_TRUE(gives(12, 4, files));
+    files[2] = "TWO";
+    publishRevision(12, 4, files);
+    restart();
+    EXPECT_EQ(ask(12, 4).status(), Queued);
     EXPECT_EQ(sync(), "");
     EXPECT_TRUE(gives(12, 4, files));
 }
@@ -327,6 +390,35 @@ TEST_F(Sync, AFilesetThatDoesNotFitKeepsNoOtherOut)
     for (quint32 id = 20; id < 28; ++id)
         EXPECT_EQ(ask(id, 1).status(), Success) << id;
     EXPECT_EQ(ask(28, 1).status(), Queued);
+}
+
+TEST_F(Sync, AFailedRevisionKeepsItsOldDataForOneMoreSync)
+{
+    if (!begin())
+        return;
+    publishRevision(12, 3, files);
+    ASSERT_EQ(sync(), "");
+    files[4] = "four";
+    publishRevision(12, 4, files);
+    FileContents many;
+    for (quint32 id = 100; id < 400; ++id)
+        many[id] = "x";
+    publishRevision(13, 1, many);
+
+    // The server's own disk has no room for an index, and nothing is sent.
+    device::output("mount", {"-t", "tmpfs", "-o", "size=4k", "none", indexFolder().c_str()});
+    relay->forgetRequests();
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(sync(), "The sync had 2 errors (see above).");
+    EXPECT_THAT(relay->requests("^P"), IsEmpty());
+    device::output("umount", {indexFolder().c_str()});
+
+    relay->setRule({{"match", "ZT12-1.data"}, {"status", 403}});
+    EXPECT_EQ(sync(), kOneError);
+    EXPECT_TRUE(keys().contains("ZT12-0.data"));
+    EXPECT_EQ(sync(), kOneError);
+    EXPECT_FALSE(keys().contains("ZT12-0.data"));
+    EXPECT_TRUE(gives(13, 1, many));
 }
 
 TEST_F(Sync, NoCrashLeavesAnOldVersionWithNewData)
@@ -513,7 +605,8 @@ TEST_F(Sync, RenewsAddressesBeforeTheyEnd)
         }
         Keys seen;
     };
-    manager = std::make_unique<SyncManager>(std::make_unique<ShortAtFirst>(settings), 10ms);
+    manager = std::make_unique<SyncManager>(
+        std::make_unique<ShortAtFirst>(settings), [] { return PublishedVersions(); }, 10ms);
     publishRevision(12, 3, files);
     ASSERT_EQ(sync(), "");
     ASSERT_THAT(ask(12, 3).index_url(), HasSubstr("=86000"));
