@@ -1,6 +1,6 @@
 #include "admindb/locks.h"
-#include "clientserver/dashboard_annotations.h"
 #include "clientserver/dashboard_manager.h"
+#include "peers/dashboard_annotations.h"
 
 #include "rest/clients.h"
 #include "rest/django_service.h"

@@ -1,8 +1,8 @@
 // Any bytes as a MiniXML document: a value that is found lies within them, all readers agree about
 // it, and what a booster is said to have sent can be written again.
 
-#include "filesets/formats/booster_documents.h"
 #include "filesets/formats/mini_xml.h"
+#include "peers/booster_documents.h"
 #include "runtime/log.h"
 
 #include <cstdio>

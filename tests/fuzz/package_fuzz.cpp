@@ -1,7 +1,7 @@
 // Any bytes as an installer package and as a zip archive: nothing is made outside the target.
 
-#include "filesets/packing/archives.h"
-#include "filesets/packing/package_readers.h"
+#include "peers/archives.h"
+#include "peers/package_readers.h"
 
 #include <QTemporaryDir>
 

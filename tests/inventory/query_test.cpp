@@ -1,6 +1,6 @@
-#include "inventory/permission_key_sets.h"
 #include "inventory/query.h"
-#include "inventory/schedule_data.h"
+#include "peers/permission_key_sets.h"
+#include "peers/schedule_data.h"
 
 #include <QJsonDocument>
 

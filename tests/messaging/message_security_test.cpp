@@ -1,8 +1,8 @@
 // Devices and the server through a message bus and a database.
 
-#include "messaging/device_message_security.h"
 #include "messaging/messaging_controller.h"
 #include "messaging/server_message_security.h"
+#include "peers/device_message_security.h"
 #include "runtime/db/transaction.h"
 #include "runtime/names/nats_subjects.h"
 #include "runtime/paths.h"

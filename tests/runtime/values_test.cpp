@@ -1,8 +1,8 @@
-#include "filesets/formats/legacy_records.h"
+#include "peers/legacy_records.h"
+#include "peers/version_compare.h"
 #include "runtime/clock.h"
 #include "runtime/db/sql_text.h"
 #include "runtime/names/object_types.h"
-#include "runtime/text/version_compare.h"
 #include "runtime/values.h"
 
 #include <QDateTime>

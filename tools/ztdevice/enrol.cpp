@@ -2,12 +2,12 @@
 
 #include "agent/enrolment/security.h"
 #include "inventory/ZTIClient.h"
+#include "peers/trust_store.h"
 #include "rest/clients.h"
 #include "rest/django_service.h"
 #include "runtime/host/machine.h"
 #include "runtime/log.h"
 #include "startup/process_startup.h"
-#include "transport/trust/trust_store.h"
 
 #include <QCommandLineParser>
 #include <QDeadlineTimer>

@@ -2,7 +2,7 @@
 
 #include "downloads.h"
 
-#include "proto/message_fields.h"
+#include "peers/message_fields.h"
 #include "proto/messages.h"
 #include "runtime/text.h"
 #include "runtime/text/text_forms.h"

@@ -1,7 +1,7 @@
 #include "road.h"
 
-#include "messaging/device_message_security.h"
 #include "messaging/messaging_controller.h"
+#include "peers/device_message_security.h"
 #include "proto/messages.h"
 #include "runtime/host/files.h"
 #include "runtime/names/nats_subjects.h"

@@ -1,6 +1,6 @@
 #include "agent/packages/installed_packages.h"
 
-#include "runtime/text/version_compare.h"
+#include "peers/version_compare.h"
 #include "zephtor/zt_gpb/InstallersInfo.pb.h"
 
 #include <QDateTime>

@@ -1,6 +1,6 @@
 #include "agent/packages/installer_info.h"
 
-#include "filesets/packing/package_readers.h"
+#include "peers/package_readers.h"
 
 #include <QFileInfo>
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "agent/packages/service_manager.h"
-#include "filesets/packing/file_hash_verifier.h"
+#include "peers/file_hash_verifier.h"
 
 enum class InstallStatus : qint32 {
     Installed = 0,

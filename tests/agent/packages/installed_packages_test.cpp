@@ -1,8 +1,8 @@
 #include "agent/packages/installed_packages.h"
 
 #include "agent/packages/installer_info.h"
+#include "peers/version_compare.h"
 #include "runtime/process/process_executor.h"
-#include "runtime/text/version_compare.h"
 #include "support/made_up_machine.h"
 #include "zephtor/zt_gpb/InstallersInfo.pb.h"
 

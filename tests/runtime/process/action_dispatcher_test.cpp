@@ -1,5 +1,5 @@
+#include "peers/thread_group.h"
 #include "runtime/process/action_dispatcher.h"
-#include "runtime/process/thread_group.h"
 
 #include <gtest/gtest.h>
 

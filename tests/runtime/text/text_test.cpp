@@ -1,6 +1,6 @@
-#include "runtime/text/text_checks.h"
+#include "peers/text_checks.h"
+#include "peers/text_scrambler.h"
 #include "runtime/text/text_forms.h"
-#include "runtime/text/text_scrambler.h"
 
 #include <gtest/gtest.h>
 

@@ -1,9 +1,9 @@
+#include "peers/key_exchange.h"
+#include "peers/rsa_oaep.h"
 #include "transport/crypto/aes_key.h"
 #include "transport/crypto/cms.h"
-#include "transport/crypto/key_exchange.h"
 #include "transport/crypto/keys.h"
 #include "transport/crypto/payload_cipher.h"
-#include "transport/crypto/rsa_oaep.h"
 
 #include "support/openssl_program.h"
 

@@ -1,4 +1,4 @@
-#include "messaging/device_message_security.h"
+#include "peers/device_message_security.h"
 
 #include "messaging/encoded_header.h"
 #include "messaging/messaging_controller.h"

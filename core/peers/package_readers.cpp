@@ -1,7 +1,7 @@
-#include "filesets/packing/package_readers.h"
+#include "peers/package_readers.h"
 
 #include "filesets/formats/plist_xml.h"
-#include "filesets/packing/archives.h"
+#include "peers/archives.h"
 
 #include <QFile>
 #include <QXmlStreamReader>

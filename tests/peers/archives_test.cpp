@@ -1,7 +1,7 @@
-#include "filesets/packing/archives.h"
+#include "peers/archives.h"
 
 #include "agent/packages/installer_info.h"
-#include "filesets/packing/package_readers.h"
+#include "peers/package_readers.h"
 #include "runtime/host/files.h"
 #include "runtime/process/process_executor.h"
 

@@ -1,4 +1,4 @@
-#include "runtime/text/version_compare.h"
+#include "peers/version_compare.h"
 
 #include <QStringList>
 

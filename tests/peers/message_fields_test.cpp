@@ -1,4 +1,4 @@
-#include "proto/message_fields.h"
+#include "peers/message_fields.h"
 
 #include "zephtor/zt_gpb/HttpsFilesets.pb.h"
 #include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"

@@ -1,4 +1,4 @@
-#include "filesets/packing/archives.h"
+#include "peers/archives.h"
 
 #include <QDir>
 

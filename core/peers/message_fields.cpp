@@ -1,4 +1,4 @@
-#include "proto/message_fields.h"
+#include "peers/message_fields.h"
 
 #include "runtime/text/text_forms.h"
 

@@ -1,4 +1,4 @@
-#include "filesets/formats/legacy_records.h"
+#include "peers/legacy_records.h"
 
 #include <QtEndian>
 

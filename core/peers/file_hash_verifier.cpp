@@ -1,4 +1,4 @@
-#include "filesets/packing/file_hash_verifier.h"
+#include "peers/file_hash_verifier.h"
 
 #include "filesets/formats/variant_maps.h"
 #include "rest/django_service.h"

@@ -1,4 +1,4 @@
-#include "runtime/text/text_scrambler.h"
+#include "peers/text_scrambler.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "transport/trust/trust_store.h"
+#include "peers/trust_store.h"
 
 #include "runtime/host/files.h"
 #include "runtime/log.h"

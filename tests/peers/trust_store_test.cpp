@@ -1,4 +1,4 @@
-#include "transport/trust/trust_store.h"
+#include "peers/trust_store.h"
 
 #include "rest/rest_client.h"
 #include "support/captured_log.h"

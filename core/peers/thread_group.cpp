@@ -1,4 +1,4 @@
-#include "runtime/process/thread_group.h"
+#include "peers/thread_group.h"
 
 #include <QDeadlineTimer>
 

@@ -1,4 +1,4 @@
-#include "proto/booster_fields.h"
+#include "peers/booster_fields.h"
 
 #include "runtime/text.h"
 

@@ -1,4 +1,4 @@
-#include "inventory/schedule_data.h"
+#include "peers/schedule_data.h"
 
 namespace {
 

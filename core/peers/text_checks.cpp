@@ -1,4 +1,4 @@
-#include "runtime/text/text_checks.h"
+#include "peers/text_checks.h"
 
 #include "runtime/names/platforms.h"
 

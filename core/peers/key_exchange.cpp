@@ -1,4 +1,4 @@
-#include "transport/crypto/key_exchange.h"
+#include "peers/key_exchange.h"
 
 #include <openssl/err.h>
 

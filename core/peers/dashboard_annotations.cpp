@@ -1,4 +1,4 @@
-#include "clientserver/dashboard_annotations.h"
+#include "peers/dashboard_annotations.h"
 
 #include "rest/django_service.h"
 #include "runtime/log.h"

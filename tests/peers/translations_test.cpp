@@ -1,4 +1,4 @@
-#include "runtime/translations.h"
+#include "peers/translations.h"
 
 #include "runtime/text/text_forms.h"
 

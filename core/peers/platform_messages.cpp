@@ -1,4 +1,4 @@
-#include "proto/platform_messages.h"
+#include "peers/platform_messages.h"
 
 #include "runtime/names/fileset_keys.h"
 #include "runtime/names/platforms.h"

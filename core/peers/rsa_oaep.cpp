@@ -1,4 +1,4 @@
-#include "transport/crypto/rsa_oaep.h"
+#include "peers/rsa_oaep.h"
 
 #include <openssl/rsa.h>
 

@@ -1,4 +1,4 @@
-#include "filesets/formats/booster_documents.h"
+#include "peers/booster_documents.h"
 
 #include "filesets/formats/mini_xml.h"
 

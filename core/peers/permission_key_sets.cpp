@@ -1,4 +1,4 @@
-#include "inventory/permission_key_sets.h"
+#include "peers/permission_key_sets.h"
 
 #include "runtime/names/permission_keys.h"
 

@@ -2,7 +2,7 @@
 // everywhere else.
 #pragma once
 
-#include "proto/booster_fields.h"
+#include "peers/booster_fields.h"
 
 // Only what the document holds, and holds with the right type.
 QJsonObject miniXmlToJson(const QByteArray& document, std::span<const BoosterField> fields);
