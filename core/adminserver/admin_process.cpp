@@ -106,7 +106,7 @@ bool adminProcessMain(ZTServerApplication& application, msg::nats::MessagingCont
 
     const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
     ZT::AuditFileWriter::instance(); // notes the start
-    removeLostUploads();
+    removeLostUploads(connection);
     auto* const server = new SslServer(&application);
     if (!server->listen(QHostAddress::AnyIPv4, adminPort())) {
         logMessage(kLogInfo, "ZT Admin Process: error binding the socket to port %1", adminPort());

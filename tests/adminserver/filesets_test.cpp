@@ -8,10 +8,10 @@
 #include "runtime/db/transaction.h"
 #include "runtime/host/files.h"
 #include "runtime/text.h"
-#include "support/admin_server.h"
 #include "support/change_feed.h"
 #include "support/filesets.h"
 #include "support/model_update.h"
+#include "support/workshop.h"
 #include "transport/frame.h"
 #include "ztconsole/transfers.h"
 
@@ -34,8 +34,6 @@ using testing::IsEmpty;
 
 namespace {
 
-using Ids = QMap<QString, quint32>;
-
 quint32 crcOf(const QByteArray& bytes)
 {
     quint32 crc = 0;
@@ -50,38 +48,6 @@ QByteArray someBytes(qsizetype size)
         bytes[i] = char(i * 7 + i / 251);
     return bytes;
 }
-
-int upload(ConsoleClient& console, quint32 fileId, QByteArray content, ForkKind kind = kDataFork)
-{
-    QBuffer buffer(&content);
-    buffer.open(QIODevice::ReadOnly);
-    return resultOf(uploadFork(console, fileId, kind, buffer, 300'000));
-}
-
-struct Workshop {
-    Workshop() { EXPECT_TRUE(initServerPaths(defaultServerBasePath())); }
-
-    Ids create(quint32 revisionId, const TestTree& tree)
-    {
-        const auto answer = console->ask(ZTS_FILESET_BATCH_CREATE_FILES_FOLDERS,
-                                         {app, 0, 0, revisionId}, batchPayload(tree.records));
-        EXPECT_EQ(resultOf(answer), kDone);
-        return tree.storedIds(answer.value().data);
-    }
-    QByteArray download(quint32 id, quint64 kind = kDataFork)
-    {
-        QBuffer content;
-        content.open(QIODevice::WriteOnly);
-        return resultOf(downloadFork(*console, id, kind, content)) == kDone ? content.data()
-                                                                            : "refused";
-    }
-
-    AdminServer server;
-    TestDatabase& database = server.system.database;
-    const QString key = server.openSessionWithAllKeys("anna");
-    std::unique_ptr<ConsoleClient> console = server.logOn(key);
-    const quint32 app = makeFileset(database, "App");
-};
 
 // Knows nothing of the server's own description of the format.
 struct ContainerParts {

@@ -6,8 +6,6 @@
 #include "runtime/db/query.h"
 #include "runtime/names/object_types.h"
 
-#include <QFileInfo>
-
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
 namespace {
@@ -151,14 +149,17 @@ ProfileIdentifierUse dbCheckPayloadIdentifierValidity(const ZT::DatabaseConnecti
     logMessage(kLogTrace, "%1() found %2 mobile profile files", __func__, files.size());
     while (files.next()) {
         const quint32 fileId = files.valueUInt(0);
-        const QString path = publishedForkPath(fileId, 'D');
         constexpr qint64 kLargestProfile = 16 << 20;
-        if (QFileInfo(path).size() > kLargestProfile) {
+        QFile file;
+        const bool isOpen = openPublishedFork(file, fileId, 'D');
+        const QString path = file.fileName();
+        if (file.size() > kLargestProfile) {
             logMessage(kLogInfo, "%1() file %2 is too large for a profile, path %3", __func__,
                        fileId, path);
             continue;
         }
-        const QString carried = payloadIdentifierOfProfileFile(path);
+        const QString carried =
+            isOpen ? getPayloadIdentifier(parseSignedPlist(file.readAll()).values) : QString();
         if (carried.isEmpty()) {
             logMessage(kLogFatal,
                        "%1() Failed to open the .mobileconfig data file for file %2, path %3",

@@ -45,25 +45,30 @@ std::optional<QString> pathOf(const ZT::DatabaseConnectionPtr& connection, const
     return path;
 }
 
-qint64 embeddedBytes(const PropertyMap& properties)
-{
-    EmbeddedScriptMap scripts;
-    getEmbeddedScripts(properties, scripts);
-    qint64 bytes = 0;
-    for (const gpb_client::EmbeddedScript& script : scripts)
-        bytes += qint64(script.contents().size());
-    return bytes;
-}
+struct Script {
+    quint32 fileId;
+    QString path;                  // where devices will find it
+    std::unique_ptr<QFile> source; // the latest content
+};
 
-// Where devices will find the file, whose latest content it opens.
-std::optional<QString> openScript(const ZT::DatabaseConnectionPtr& connection, quint32 fileId,
-                                  QFile& source)
+std::optional<Script> openScript(const ZT::DatabaseConnectionPtr& connection, quint32 fileId)
 {
     DB_File file;
     if (DBFileGetter(connection, fileId, file) != 0)
         return std::nullopt;
     const char fork = file.data_fork_size == 0 && file.resource_fork_size != 0 ? 'R' : 'D';
-    return openLatestFork(source, fileId, fork) ? pathOf(connection, file) : std::nullopt;
+    auto source = std::make_unique<QFile>();
+    const std::optional<QString> path =
+        openLatestFork(*source, fileId, fork) ? pathOf(connection, file) : std::nullopt;
+    return path ? std::optional<Script>({fileId, *path, std::move(source)}) : std::nullopt;
+}
+
+qint64 sizeOf(const std::vector<Script>& scripts)
+{
+    qint64 size = 0;
+    for (const Script& script : scripts)
+        size += script.source->size();
+    return size;
 }
 
 // The place of the first id that is higher than a later one; the size when they ascend.
@@ -85,6 +90,48 @@ IDSet embeddedFilesOf(const PropertyMap& properties)
     for (const ScriptKind kind : {ScriptKind::Requirements, ScriptKind::Preflight})
         std::ranges::copy(scriptIds(kind, properties), std::inserter(files, files.end()));
     return files;
+}
+
+// Of scripts that are together too large: those that may be embedded all the same.
+void limitScripts(const PropertyMap& stored, quint32 revisionId, quint32 uploaded,
+                  std::vector<Script>& scripts)
+{
+    EmbeddedScriptMap embedded;
+    getEmbeddedScripts(stored, embedded);
+    qint64 most = 0;
+    for (const gpb_client::EmbeddedScript& script : embedded)
+        most += qint64(script.contents().size());
+    most = std::max(most, kMostEmbeddedBytes);
+
+    const IDSet listed = embeddedFilesOf(stored);
+    std::erase_if(scripts, [&](const Script& script) {
+        const quint32 id = script.fileId;
+        const bool isLeftOut = id != uploaded && listed.contains(id) && !embedded.contains(id);
+        if (isLeftOut)
+            logMessage(kLogFatal,
+                       "The script %1 of fileset %2 stays without effect: it is too "
+                       "large to be embedded",
+                       script.path, revisionId);
+        return isLeftOut;
+    });
+    if (sizeOf(scripts) <= most)
+        return;
+    logMessage(kLogFatal,
+               "The requirement and preflight scripts of fileset %1 have more than the %2 bytes "
+               "that can be embedded",
+               revisionId, most);
+    throw Refusal(admin_result::kWrongParameter);
+}
+
+void renewEmbeddedScripts(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
+                          const IDSet& fileIds, quint32 uploaded)
+{
+    PropertyMap properties = dbFilesetReturnProperties(connection, revisionId);
+    const IDSet embedded = embeddedFilesOf(properties);
+    if (std::ranges::none_of(fileIds, [&](quint32 id) { return embedded.contains(id); }))
+        return;
+    dbWriteRequirementScriptsIntoProperties(connection, revisionId, properties, uploaded);
+    dbStoreProperties(connection, revisionId, properties);
 }
 
 } // namespace
@@ -130,40 +177,46 @@ void dbStoreProperties(const ZT::DatabaseConnectionPtr& connection, quint32 revi
 void dbRenewEmbeddedScripts(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
                             const IDSet& fileIds)
 {
-    PropertyMap properties = dbFilesetReturnProperties(connection, revisionId);
-    const IDSet embedded = embeddedFilesOf(properties);
-    if (std::ranges::none_of(fileIds, [&](quint32 id) { return embedded.contains(id); }))
-        return;
-    dbWriteRequirementScriptsIntoProperties(connection, revisionId, properties);
-    dbStoreProperties(connection, revisionId, properties);
+    renewEmbeddedScripts(connection, revisionId, fileIds, 0);
+}
+
+void dbRenewEmbeddedScriptsBelow(const ZT::DatabaseConnectionPtr& connection, quint32 folderId)
+{
+    const IDSet folders = dbFoldersGetFoldersWithParentRecursive(connection, {folderId});
+    ZT::DatabaseQuery files(connection, "SELECT fileset_revision_id, id FROM admin.file "
+                                        "WHERE parent_id = ANY(?::bigint[])");
+    files.addBindValue(ZT::idArray(folders));
+    std::map<quint32, IDSet> byRevision;
+    while (files.next())
+        byRevision[files.valueUInt(0)].insert(files.valueUInt(1));
+    for (const auto& [revisionId, fileIds] : byRevision)
+        renewEmbeddedScripts(connection, revisionId, fileIds, 0);
+}
+
+void dbEmbedUploadedScript(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
+                           quint32 fileId)
+{
+    renewEmbeddedScripts(connection, revisionId, {fileId}, fileId);
 }
 
 void dbWriteRequirementScriptsIntoProperties(const ZT::DatabaseConnectionPtr& connection,
-                                             quint32 revisionId, PropertyMap& properties)
+                                             quint32 revisionId, PropertyMap& properties,
+                                             quint32 uploaded)
 {
-    EmbeddedScriptMap embedded;
-    qint64 size = 0;
-    qint64 most = kMostEmbeddedBytes;
+    std::vector<Script> scripts;
     for (const quint32 fileId : embeddedFilesOf(properties)) {
-        QFile source;
-        const std::optional<QString> path = openScript(connection, fileId, source);
-        if (!path) {
+        if (std::optional<Script> script = openScript(connection, fileId))
+            scripts.push_back(std::move(*script));
+        else
             logMessage(kLogFatal, "[%1]: could not embed the file %2", __func__, fileId);
-            continue;
-        }
-        size += source.size();
-        if (size > most)
-            most = std::max(most, embeddedBytes(dbFilesetReturnProperties(connection, revisionId)));
-        if (size > most) {
-            logMessage(kLogFatal,
-                       "[%1]: the requirement and preflight scripts of fileset %2 have more than "
-                       "the %3 bytes that can be embedded",
-                       __func__, revisionId, most);
-            throw Refusal(admin_result::kWrongParameter);
-        }
-        gpb_client::EmbeddedScript& script = embedded[fileId];
-        script.set_path(path->toStdString());
-        script.set_contents(source.readAll().toStdString());
+    }
+    if (sizeOf(scripts) > kMostEmbeddedBytes)
+        limitScripts(dbFilesetReturnProperties(connection, revisionId), revisionId, uploaded,
+                     scripts);
+    EmbeddedScriptMap embedded;
+    for (const Script& script : scripts) {
+        embedded[script.fileId].set_path(script.path.toStdString());
+        embedded[script.fileId].set_contents(script.source->readAll().toStdString());
     }
     logMessage(kLogTrace,
                "[%1]: writing the contents of requirement scripts of fileset %2 into its "

@@ -7,6 +7,7 @@
 #include "admindb/content/file_info.h"
 #include "admindb/content/fileset_changes.h"
 #include "admindb/content/filesets.h"
+#include "admindb/content/revision_scripts.h"
 #include "admindb/content/tree_settings.h"
 #include "adminserver/handlers/content_requests.h"
 #include "runtime/log.h"
@@ -178,6 +179,7 @@ void changeFolder(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr
     } else {
         setFolderNameComment(connection, folderId, nameOf(texts), commentOf(texts));
     }
+    dbRenewEmbeddedScriptsBelow(connection, folderId);
     queueRevisionChangePackets(
         request, dbFilesTouchAllFilesetRevisionsWithFolderTrees(connection, {folderId}));
     if (!isMove)

@@ -1,7 +1,6 @@
 #include "filesets/properties/profiles.h"
 
 #include "filesets/formats/variant_maps.h"
-#include "runtime/host/files.h"
 
 using namespace Qt::StringLiterals;
 
@@ -22,16 +21,6 @@ QList<QVariantMap> payloadsOfTypes(const QVariantMap& profile, const QStringList
 }
 
 } // namespace
-
-PropertyMap readProfileFile(const QString& path)
-{
-    return parseSignedPlist(readFileContents(path));
-}
-
-QString payloadIdentifierOfProfileFile(const QString& path)
-{
-    return getPayloadIdentifier(readProfileFile(path).values);
-}
 
 QString getPayloadIdentifier(const QVariantMap& profile)
 {

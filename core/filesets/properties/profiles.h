@@ -5,10 +5,6 @@
 
 #include <QStringList>
 
-// Signed or not; empty when the file is missing or can't be read.
-PropertyMap readProfileFile(const QString& path);
-QString payloadIdentifierOfProfileFile(const QString& path);
-
 QString getPayloadIdentifier(const QVariantMap& profile);
 QString getPayloadDisplayName(const QVariantMap& profile);
 QString getPayloadDescription(const QVariantMap& profile);

@@ -6,6 +6,7 @@
 #include "admindb/content/revision_scripts.h"
 #include "admindb/result_codes.h"
 #include "filesets/store/fileset_paths.h"
+#include "filesets/store/replaced_fork.h"
 #include "filesets/store/store_files.h"
 #include "filesets/store/work_copies.h"
 #include "runtime/db/database_mgr.h"
@@ -14,13 +15,16 @@
 #include "runtime/host/storage.h"
 #include "runtime/log.h"
 #include "runtime/paths.h"
+#include "runtime/quit_flag.h"
 #include "transport/ssl_socket.h"
 
 #include <QDirIterator>
 #include <QRegularExpression>
+#include <QScopeGuard>
 
 #include <map>
 #include <mutex>
+#include <thread>
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -196,32 +200,52 @@ std::optional<quint32> admit(const ZT::DatabaseConnectionPtr& connection, quint3
     return revisions.at(fileId);
 }
 
-// Nobody else knows whether a commit was done that has lost its connection.
-bool isRecorded(const UploadChunk& chunk)
-try {
-    const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
-    ZT::DatabaseTransaction transaction("ADM, lost commit", connection);
-    lockFilesetContent(connection); // the server may still be at it
+// Whether the upload of this content was recorded; else the former content is back.
+bool settleUpload(const ZT::DatabaseConnectionPtr& connection, quint32 fileId, char fork,
+                  qint64 size, quint32 crc)
+{
+    ZT::DatabaseTransaction transaction("ADM, doubtful upload", connection);
+    lockFilesetContent(connection); // the server may still be at the commit
     DB_File file;
-    return DBFileGetter(connection, chunk.fileId, file) == 0 &&
-           (chunk.fork == 'D' ? std::pair(file.data_fork_size, file.crc_data_fork)
-                              : std::pair(file.resource_fork_size, file.crc_resource_fork)) ==
-               std::pair(qint64(chunk.totalSize), chunk.crc);
-} catch (const std::exception& exception) {
-    logMessage(kLogFatal, "Nobody can tell whether the upload of file %1 was recorded: %2",
-               chunk.fileId, exception.what());
+    const bool hasRow = DBFileGetter(connection, fileId, file) == 0;
+    if (hasRow && (fork == 'D' ? std::pair(file.data_fork_size, file.crc_data_fork)
+                               : std::pair(file.resource_fork_size, file.crc_resource_fork)) ==
+                      std::pair(size, crc)) {
+        forgetFormerWorkCopy(fileId, fork);
+        return true;
+    }
+    restoreFormerWorkCopy(fileId, fork);
+    if (hasRow) // an update of the model may have come first, and published the other one
+        dbFilesetRevisionSetIsModified(connection, {file.fileset_revision_id});
+    transaction.commit();
     return false;
 }
 
-// A row that can't be written keeps the content it tells of.
-int finishFork(const UploadChunk& chunk, const QString& path, const UploadCheck& check)
+// After a commit that has failed, or maybe only lost its connection. Waits for the database,
+// without which nobody gets on. When the process has to end before that, the next start decides.
+bool settleCommit(const UploadChunk& chunk)
 {
-    const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
-    std::optional<ZT::DatabaseTransaction> transaction;
-    WorkCopies copies; // ends first, so that no update of the model sees what it puts back
-    if (!copies.takeFile(path, chunk.fileId, chunk.fork) || !copies.flush())
+    for (;; std::this_thread::sleep_for(std::chrono::seconds(1))) {
+        try {
+            return settleUpload(ZT::DatabaseMgr::getConnection(), chunk.fileId, chunk.fork,
+                                qint64(chunk.totalSize), chunk.crc);
+        } catch (const std::exception& exception) {
+            logMessage(kLogFatal,
+                       "Nobody can tell yet whether the upload of file %1 was recorded: %2",
+                       chunk.fileId, exception.what());
+            if (isQuitRequested() || isTerminationRequested())
+                throw;
+        }
+    }
+}
+
+// A row that can't be written keeps the content it tells of.
+int finishFork(const UploadChunk& chunk, const QFile& file, const UploadCheck& check)
+{
+    if (fdatasync(file.handle()) != 0 || !setFileOwnership(file.fileName(), 0660))
         return kNoDiskSpace;
-    transaction.emplace("ADM, uploaded fork", connection);
+    const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
+    ZT::DatabaseTransaction transaction("ADM, uploaded fork", connection);
     lockFilesetContent(connection);
     const std::optional<quint32> revisionId = admit(connection, chunk.fileId, check);
     if (!revisionId)
@@ -229,16 +253,18 @@ int finishFork(const UploadChunk& chunk, const QString& path, const UploadCheck&
     dbFilesSetForkContents(connection, chunk.fileId, chunk.fork == 'D', qint64(chunk.totalSize),
                            chunk.crc);
     dbFilesetRevisionSetIsModified(connection, {*revisionId});
-    if (!copies.finish())
+    if (!replaceWorkCopy(file.fileName(), chunk.fileId, chunk.fork))
         return kNoDiskSpace;
-    dbRenewEmbeddedScripts(connection, *revisionId, {chunk.fileId});
+    auto restore = qScopeGuard([&] { restoreFormerWorkCopy(chunk.fileId, chunk.fork); });
+    dbEmbedUploadedScript(connection, *revisionId, chunk.fileId);
+    restore.dismiss();
     try {
-        transaction->commit();
-    } catch (const ZT::DatabaseSQLException&) {
-        if (connection->isOpen() || !isRecorded(chunk))
+        transaction.commit();
+        forgetFormerWorkCopy(chunk.fileId, chunk.fork);
+    } catch (const std::exception&) {
+        if (!settleCommit(chunk))
             throw;
     }
-    copies.keep();
     return kDone;
 }
 
@@ -278,7 +304,7 @@ int takeChunk(const UploadChunk& chunk, ChunkReader& reader, const UploadCheck& 
     upload->size = 0; // it ends here, however this goes
     if (!claim.isCurrent())
         return kIllegalRequest;
-    return finishFork(chunk, file.fileName(), check);
+    return finishFork(chunk, file, check);
 }
 
 void logOutcome(const UploadChunk& chunk, int result, bool hasSpace)
@@ -340,14 +366,28 @@ void expireStaleUploads(Clock::time_point now)
     }
 }
 
-void removeLostUploads()
+void removeLostUploads(const ZT::DatabaseConnectionPtr& connection)
 {
-    static const QRegularExpression temporaryName(QStringLiteral("\\AZT[0-9]+[DR]\\.[0-9]+\\z"));
+    static const QRegularExpression temporaryName(
+        QStringLiteral("\\AZT([0-9]+)([DR])\\.([0-9]+|former|none)\\z"));
     QDirIterator entries(adminWorkFolderPath(serverPaths().dataFolder), QDir::Files);
     while (entries.hasNext()) {
         const QString path = entries.next();
-        if (temporaryName.match(entries.fileName()).hasMatch() && !QFile::remove(path))
-            logMessage(kLogFatal, "The unfinished upload %1 can't be removed", path);
+        const QRegularExpressionMatch name = temporaryName.match(entries.fileName());
+        if (!name.hasMatch())
+            continue;
+        if (name.capturedView(3).front().isDigit()) {
+            if (!QFile::remove(path))
+                logMessage(kLogFatal, "The unfinished upload %1 can't be removed", path);
+            continue;
+        }
+        const quint32 fileId = name.captured(1).toUInt();
+        const char fork = name.captured(2).at(0).toLatin1();
+        const QString workCopy = workCopyPath(fileId, fork);
+        const bool isKept = settleUpload(connection, fileId, fork, QFileInfo(workCopy).size(),
+                                         crc32OfFile(workCopy));
+        logMessage(kLogInfo, "The upload %1 %2", workCopy,
+                   isKept ? "was recorded" : "wasn't recorded: what was there before is back");
     }
 }
 

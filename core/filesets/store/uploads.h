@@ -44,9 +44,9 @@ using UploadCheck = std::function<void(const ZT::DatabaseConnectionPtr& connecti
 // time of day may jump between two chunks.
 void expireStaleUploads(
     std::chrono::steady_clock::time_point now = std::chrono::steady_clock::now());
-// Removes what a process that was killed has left of its uploads and copies. Not while any are
-// under way.
-void removeLostUploads();
+// Removes what a process that was killed has left of its uploads and copies, and puts back what one
+// of them had replaced but not recorded. Not while any are under way.
+void removeLostUploads(const ZT::DatabaseConnectionPtr& connection);
 // Removes the work copies that aren't what their files' rows tell of, as a revert of the model
 // leaves them. Reads those that may be, and only then keeps others from changing content, until the
 // caller's transaction ends.

@@ -2,7 +2,6 @@
 
 #include "filesets/store/fileset_paths.h"
 #include "filesets/store/store_files.h"
-#include "runtime/log.h"
 #include "runtime/paths.h"
 #include "runtime/text.h"
 
@@ -119,12 +118,6 @@ bool WorkCopies::takeOverFork(quint32 fromFileId, quint32 toFileId, char fork)
     return setFileOwnership(copy, 0660);
 }
 
-bool WorkCopies::takeFile(const QString& path, quint32 toFileId, char fork)
-{
-    m_copies.push_back({path, workCopyPath(toFileId, fork)});
-    return setFileOwnership(path, 0660);
-}
-
 bool WorkCopies::flush()
 {
     for (; m_flushed < m_copies.size(); ++m_flushed) {
@@ -142,15 +135,7 @@ bool WorkCopies::finish()
     if (!flush())
         return false;
     for (; m_finished < m_copies.size(); ++m_finished) {
-        auto& [path, workCopy, replaced] = m_copies[m_finished];
-        if (QFile::exists(workCopy)) {
-            const QString aside = unfinishedCopyPath(workCopy);
-            // Not every file system gives a file two names.
-            if (::link(QFile::encodeName(workCopy), QFile::encodeName(aside)) != 0 &&
-                !QFile::copy(workCopy, aside))
-                return false;
-            replaced = aside;
-        }
+        auto& [path, workCopy] = m_copies[m_finished];
         if (::rename(QFile::encodeName(path), QFile::encodeName(workCopy)) != 0)
             return false;
         path = workCopy;
@@ -160,26 +145,14 @@ bool WorkCopies::finish()
 
 void WorkCopies::keep()
 {
-    for (const Copy& copy : m_copies) {
-        if (copy.path == copy.workCopy && !copy.replaced.isEmpty())
-            QFile::remove(copy.replaced);
-    }
     m_copies.erase(m_copies.begin(), m_copies.begin() + qsizetype(m_finished));
     discard();
 }
 
 void WorkCopies::discard()
 {
-    for (const auto& [path, workCopy, replaced] : m_copies) {
-        if (path != workCopy || replaced.isEmpty())
-            QFile::remove(path);
-        if (replaced.isEmpty())
-            continue;
-        if (::rename(QFile::encodeName(replaced), QFile::encodeName(workCopy)) != 0)
-            logMessage(kLogFatal, "The work copy %1 can't be put back from %2", workCopy, replaced);
-        else
-            QFile::remove(replaced); // a second name of the same file stays after a renaming
-    }
+    for (const Copy& copy : m_copies)
+        QFile::remove(copy.path);
     m_copies.clear();
     m_flushed = m_finished = 0;
 }

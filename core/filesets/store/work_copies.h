@@ -30,8 +30,8 @@ quint32 filesetRevisionZtdCrc(quint32 fileId, char fork);
 // start removes it.
 QString unfinishedCopyPath(const QString& workCopy);
 
-// The work copies that one transaction makes. They are removed with this object, and what they have
-// replaced is put back, unless it has been told that the transaction was committed.
+// The work copies that one transaction makes for new rows. They are removed with this object,
+// unless it has been told that the transaction was committed.
 class WorkCopies {
 public:
     // Told of each piece that has been written; false ends the copying.
@@ -49,8 +49,6 @@ public:
     // The same for a file that replaces the other one. It takes neither time nor space where the
     // content can have a second name.
     [[nodiscard]] bool takeOverFork(quint32 fromFileId, quint32 toFileId, char fork);
-    // The same with the content of a file that has the name of an unfinished copy.
-    [[nodiscard]] bool takeFile(const QString& path, quint32 toFileId, char fork);
     // Returns when all contents are on the disk. After a long copy, so that finish() is quick.
     [[nodiscard]] bool flush();
     // Makes them work copies, and returns when that is on the disk: their rows must not outlive
@@ -64,7 +62,6 @@ private:
     struct Copy {
         QString path;
         QString workCopy;
-        QString replaced = {}; // where the work copy before this one is kept
     };
     std::vector<Copy> m_copies;
     size_t m_flushed = 0; // of them

@@ -219,7 +219,7 @@ TEST(WorkFolder, KeepsOnlyWhatTheDatabaseTellsOfWhileTheStoreStays)
         writeFork(adminWorkFolderPath(data) + '/' + name, "123456789");
     writeFork(filesetRevisionZtdPath(data, 123, 'D'), "123456789");
     EXPECT_EQ(filesetRevisionZtdCrc(123, 'D'), 0xCBF43926u);
-    removeLostUploads();
+    removeLostUploads(database.connection());
     EXPECT_THAT(workFolderNames(), ElementsAre("ZT123D", "ZT124D", "ZT124R", "ZT125D", "ZT126D"));
     ZT::DatabaseTransaction transaction("test", database.connection());
     removeUndoneUploads(database.connection());

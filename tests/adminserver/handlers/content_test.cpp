@@ -688,6 +688,14 @@ TEST_F(Content, WhatIsTooLargeToBeEmbeddedIsRefusedUnlessItWasThere)
     database.run(fillText("UPDATE admin.fileset_revision SET properties_xml = '%1' WHERE id = %2",
                           QString::fromUtf8(variantToPlistXml(old)), later));
     EXPECT_EQ(setProperties(later, list).result, kDone);
+
+    // One that was left out, however that came, keeps nobody from saving the rest.
+    const quint32 leftOut = create(other, {"left out"}).first();
+    const QByteArray others = propertiesWithScripts({{ScriptKind::Preflight, {leftOut}}});
+    EXPECT_EQ(setProperties(other, others).result, kDone);
+    putFork(leftOut, 'D', QByteArray(9 << 20, 'c'));
+    EXPECT_EQ(setProperties(other, others).result, kDone);
+    EXPECT_TRUE(embedded(other).isEmpty());
 }
 
 TEST_F(Content, ScriptsFollowTheirFiles)
@@ -709,6 +717,11 @@ TEST_F(Content, ScriptsFollowTheirFiles)
     admin.ask(ZTS_MOVE_FILES, {99, later}, keyList({check}));
     EXPECT_EQ(embedded(later)[check].path(), "/renamed");
     admin.ask(ZTS_MOVE_FILES, {ids["B"], later}, keyList({check}));
+    EXPECT_EQ(admin.ask(ZTS_CHANGE_FOLDER, {ids["B"]}, nameComment("C")).result, kDone);
+    EXPECT_EQ(embedded(later)[check].path(), "/C/renamed");
+    EXPECT_EQ(admin.ask(ZTS_CHANGE_FOLDER, {ids["B"], ids["A"]}).result, kDone);
+    EXPECT_EQ(embedded(later)[check].path(), "/A/C/renamed");
+    EXPECT_EQ(admin.ask(ZTS_CHANGE_FOLDER, {ids["B"], kRootFolder}).result, kDone);
 
     const Handled moved = admin.ask(ZTS_CHANGE_FILE, {check, 0, other, other});
     ASSERT_THAT(moved.types(), ElementsAre(90, 87, 74, 74));

@@ -147,12 +147,11 @@ TEST(Profiles, SignedProfileGivesItsIdentifier)
     openssl.run("cms -sign -nodetach -outform DER -signer certificate -inkey key -in plain "
                 "-out signed");
     for (const QString name : {"plain", "signed"}) {
-        EXPECT_EQ(payloadIdentifierOfProfileFile(openssl.path(name)), "org.example.wifi");
         bool wasSigned = false;
-        parseSignedPlist(openssl.read(name), &wasSigned);
+        EXPECT_EQ(getPayloadIdentifier(parseSignedPlist(openssl.read(name), &wasSigned).values),
+                  "org.example.wifi");
         EXPECT_EQ(wasSigned, name == "signed");
     }
-    EXPECT_EQ(payloadIdentifierOfProfileFile(openssl.path("missing")), "");
 }
 
 TEST(Profiles, PayloadsAreSearchedInOrder)

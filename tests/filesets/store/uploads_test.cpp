@@ -2,6 +2,7 @@
 #include "admindb/refusal.h"
 #include "admindb/result_codes.h"
 #include "filesets/properties/scripts.h"
+#include "filesets/store/replaced_fork.h"
 #include "filesets/store/store_files.h"
 #include "filesets/store/uploads.h"
 #include "filesets/store/work_copies.h"
@@ -137,8 +138,29 @@ TEST(Uploads, RenewWhatIsEmbedded)
     EXPECT_EQ(uploading.upload("exit 0"), kDone);
     EXPECT_EQ(embedded(), "exit 0");
 
-    writeFork(workCopyPath(5001, 'D'), QByteArray(8 << 20, 'x'));
-    EXPECT_THROW((void)uploading.upload("exit 2"), Refusal) << "together too large";
-    EXPECT_EQ(embedded(), "exit 0");
-    EXPECT_EQ(readFileContents(workCopyPath(5000, 'D')), "exit 0");
+    writeFork(workCopyPath(5001, 'D'), QByteArray((8 << 20) - 6, 'x'));
+    EXPECT_EQ(uploading.upload("exit 2"), kDone);
+    EXPECT_THROW((void)uploading.upload("exit 22"), Refusal) << "together too large";
+    EXPECT_EQ(embedded(), "exit 2");
+    EXPECT_EQ(readFileContents(workCopyPath(5000, 'D')), "exit 2");
+}
+
+TEST(Uploads, OfAKilledProcessCountOnceTheyAreRecorded)
+{
+    if (!inOwnFolders())
+        return;
+    Uploading uploading;
+    const auto startAfter = [&](const QByteArray& content) {
+        const QString path = unfinishedCopyPath(workCopyPath(5000, 'D'));
+        writeFork(path, content);
+        EXPECT_TRUE(replaceWorkCopy(path, 5000, 'D'));
+        EXPECT_FALSE(replaceWorkCopy(path, 5000, 'D')) << "the former one would be lost";
+        removeLostUploads(uploading.database.connection());
+        return workFolderNames().join(' ') + ' ' + readFileContents(workCopyPath(5000, 'D'));
+    };
+    EXPECT_EQ(startAfter("lost"), " ");
+    ASSERT_EQ(uploading.upload("first"), kDone);
+    EXPECT_EQ(startAfter("lost"), "ZT5000D first");
+    uploading.database.run("UPDATE admin.file SET data_fork_size = 9, crc_data_fork = 3421780262");
+    EXPECT_EQ(startAfter("123456789"), "ZT5000D 123456789");
 }
