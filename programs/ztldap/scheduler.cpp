@@ -27,7 +27,7 @@ constexpr int kAuthExtractedKey = 2017;
 constexpr int kQuickMoves = 3;
 constexpr auto kPauseOfMoves = 10min;
 
-constexpr auto kSlow = 1min;
+constexpr auto kQuick = 1min;
 
 // In a transaction of its own; false after `failure` and the reason have gone to the log.
 template <typename... Values>
@@ -239,13 +239,16 @@ void LDAPTimer::tick(const ZT::DatabaseConnectionPtr& connection)
     deleteRowsOfOthers(connection, servers);
     bool isSequenceReset = false;
 
-    // Who has waited longest comes first, so that no server keeps the others from being read.
+    // Who has waited longest comes first, so that no server keeps the others from being read. After
+    // a start all have, and those that have failed may take an hour to do it again.
     std::vector<DB_LDAPServer*> selected;
     for (DB_LDAPServer& server : servers.all) {
         if (isSelected(server))
             selected.push_back(&server);
     }
-    std::ranges::stable_sort(selected, {}, &DB_LDAPServer::last_extract_date);
+    std::ranges::stable_sort(selected, {}, [](const DB_LDAPServer* server) {
+        return std::pair(server->last_extract_date, server->last_extraction_status > 0);
+    });
 
     for (DB_LDAPServer* server : selected) {
         const qint64 age = server->last_extract_date.secsTo(now);
@@ -255,7 +258,7 @@ void LDAPTimer::tick(const ZT::DatabaseConnectionPtr& connection)
                 !refreshServerExtractionInfo(connection, now, LDAPExtractionStatus::Ok, *server))
                 return;
         } else if (isDue || server->manual_sync) {
-            if (m_slowServers.contains(server->id) && !publish(connection, servers))
+            if (!m_quickServers.contains(server->id) && !publish(connection, servers))
                 return;
             if (!std::exchange(isSequenceReset, true))
                 resetSequence(connection);
@@ -281,12 +284,12 @@ bool LDAPTimer::extract(const ZT::DatabaseConnectionPtr& connection, DB_LDAPServ
     logMessage(kLogInfo, "extracting from LDAP server %1:%2...", server.host, server.port);
     if (!resetManualSyncFlag(connection, server))
         return false;
-    const QDeadlineTimer quick(kSlow);
+    const QDeadlineTimer patience(kQuick);
     const LDAPExtractionStatus status = extractFromServer(connection, server);
-    if (quick.hasExpired())
-        m_slowServers.insert(server.id);
+    if (patience.hasExpired())
+        m_quickServers.erase(server.id);
     else
-        m_slowServers.erase(server.id);
+        m_quickServers.insert(server.id);
 
     // Its interval begins when it has been read, or a slow one would always be due again.
     const QDateTime end = currentUtcDateTime();

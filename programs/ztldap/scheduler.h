@@ -52,5 +52,6 @@ private:
     int m_failedMoves = 0;                     // in a row
     QDeadlineTimer m_nextMove;
 
-    std::set<qint64> m_slowServers; // the others' results don't wait for them
+    // What the others have brought doesn't wait for any server but these.
+    std::set<qint64> m_quickServers;
 };

@@ -203,6 +203,27 @@ TEST(Ztldap, TheServerThatHasWaitedLongestIsReadFirst)
     EXPECT_EQ(order, "213");
 }
 
+TEST(Ztldap, NobodyWaitsForAServerThatMayTakeLong)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    ImportSystem system;
+    QTcpServer silent;
+    ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));
+    DB_LDAPServer server;
+    server.host = "127.0.0.1";
+    server.port = silent.serverPort();
+    system.enter(server);
+    system.database.run("UPDATE admin.ldap_server SET last_extraction_status = 3");
+    const DirectoryServer slapd(system.certificates(), person("cn=ann"));
+    for (int i = 0; i < 2; ++i)
+        system.enter(slapd.record(kEDirectory));
+    const ImporterProcess importer;
+    EXPECT_TRUE(waitFor([&] { return system.statuses() == "3 0 0"; }));
+    EXPECT_EQ(system.rows(3).size(), 2);
+    EXPECT_FALSE(importer.log().contains("extraction will be skipped"));
+}
+
 TEST(Ztldap, StartsWithoutTheDatabaseAndOutlivesItsLoss)
 {
     if (!inOwnFolders(Network::Own))
