@@ -118,7 +118,8 @@ void SyncManager::loadRevisions()
     Run run{Listing(m_client->listObjects())};
     for (const std::string& key : run.bucket.foreign)
         logMessage(kLogDebug, "Invalid extension found in bucket for file: %1", key);
-    recogniseContainers(readContainers(run, published), run);
+    if (!run.bucket.objects.empty()) // before the first model update there is no store either
+        recogniseContainers(readContainers(run, published), run);
     const std::lock_guard lock(m_mutex);
     logMessage(kLogInfo, "SyncManager::%1: loaded %2 revisions.", __func__, m_revisions.size());
 }
