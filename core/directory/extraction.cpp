@@ -4,6 +4,7 @@
 #include "directory/extract_table.h"
 #include "runtime/db/transaction.h"
 #include "runtime/log.h"
+#include "runtime/process/process_end.h"
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
@@ -83,6 +84,7 @@ Status store(const ZT::DatabaseConnectionPtr& connection, const DirectoryKind& k
         return Status::DirectoryError;
     }
 
+    const UnfinishedWork work(QStringLiteral("storing what a directory holds"));
     ZT::DatabaseTransaction transaction("LDAP DB: Extraction", connection);
     if (isWithinMargin)
         table.write();

@@ -11,6 +11,7 @@
 #include "runtime/process/dot_env.h"
 #include "runtime/process/process_guard.h"
 #include "startup/process_startup.h"
+#include "startup/termination.h"
 #include "transport/trust/certificates.h"
 
 #include <QCoreApplication>
@@ -74,6 +75,8 @@ int main(int argc, char** argv)
         return 10;
     }
 
+    // A directory may be silent for minutes, and what it was asked for is asked for again.
+    endOnTerminationSignals({.mayStopAnywhere = true});
     logMessage(kLogInfo, "LDAP: starting the importer...");
     const FileWatcher certificate(&application, serverCertificatePath(), trustServerCertificate);
     const LDAPTimer timer(options);

@@ -3,6 +3,7 @@
 #include "directory/extract_table.h"
 #include "runtime/db/query.h"
 #include "runtime/db/transaction.h"
+#include "runtime/process/process_end.h"
 
 #include <algorithm>
 
@@ -128,6 +129,7 @@ try {
 bool ldapMoveToAdminDatabase(const ZT::DatabaseConnectionPtr& connection,
                              const std::vector<DB_LDAPServer>& servers)
 try {
+    const UnfinishedWork work(QStringLiteral("the publication of what directories hold"));
     logMessage(kLogInfo, "copy ldap_extract_tmp table to ldap_extract - begin");
     ZT::DatabaseTransaction transaction(kTag, connection);
     replaceExtract(connection, servers);

@@ -12,6 +12,7 @@
 #include "runtime/db/database_mgr.h"
 #include "runtime/db/query.h"
 #include "runtime/db/transaction.h"
+#include "runtime/quit_flag.h"
 
 #include <algorithm>
 
@@ -251,6 +252,8 @@ void LDAPTimer::tick(const ZT::DatabaseConnectionPtr& connection)
     });
 
     for (DB_LDAPServer* server : selected) {
+        if (isTerminationRequested())
+            return;
         const qint64 age = server->last_extract_date.secsTo(now);
         const bool isDue = age < 0 || server->extraction_interval < age; // < 0: the clock went back
         if (servers.isAuthenticationOnly(*server)) {

@@ -10,49 +10,15 @@
 #include "runtime/paths.h"
 #include "runtime/process/crash_handler.h"
 #include "runtime/process/dot_env.h"
-#include "runtime/process/process_end.h"
 #include "runtime/process/process_guard.h"
 #include "runtime/quit_flag.h"
 #include "startup/process_startup.h"
+#include "startup/termination.h"
 #include "transport/proxy_settings.h"
 
 #include <QCoreApplication>
-#include <QSocketNotifier>
-
-#include <csignal>
-#include <fcntl.h>
-#include <unistd.h>
 
 namespace {
-
-int signalPipe[2] = {-1, -1};
-
-void onTerminationSignal(int number)
-{
-    const int savedErrno = errno;
-    requestTermination();
-    requestQuit();
-    const char byte = char(number);
-    [[maybe_unused]] const auto written = write(signalPipe[1], &byte, 1);
-    errno = savedErrno;
-}
-
-void installTerminationHandlers(QCoreApplication& application)
-{
-    limitEndOfProcess([] {});
-    if (pipe2(signalPipe, O_CLOEXEC | O_NONBLOCK) != 0)
-        throw std::system_error(errno, std::generic_category(), "Cannot make a pipe");
-    auto* const notifier = new QSocketNotifier(signalPipe[0], QSocketNotifier::Read, &application);
-    QObject::connect(notifier, &QSocketNotifier::activated, &application, [] {
-        if (char number = 0; read(signalPipe[0], &number, 1) == 1) {
-            logMessage(kLogInfo, "Received signal (%1): triggering process termination.",
-                       int(number));
-            QCoreApplication::quit();
-        }
-    });
-    installSignalHandler(SIGINT, onTerminationSignal);
-    installSignalHandler(SIGTERM, onTerminationSignal);
-}
 
 int run(QCoreApplication& application)
 {
@@ -62,7 +28,7 @@ int run(QCoreApplication& application)
     openProgramLog(serverPaths().filesetsLog, true, "root");
     logPlatformBanner();
     logMessage(kLogDebug, "Setting up signal handlers");
-    installTerminationHandlers(application);
+    endOnTerminationSignals();
     ignoreSigPipe();
     setupCrashHandlers();
     logPlatformBanner();

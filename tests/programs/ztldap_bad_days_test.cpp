@@ -121,6 +121,25 @@ TEST(Ztldap, KilledDuringTheMoveItLeavesTheOldExtractWhole)
     EXPECT_EQ(extractedRows(system.database, 1, "ldap_extract_tmp").size(), 3);
 }
 
+TEST(Ztldap, EndsWhileADirectoryIsSilent)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    ImportSystem system;
+    QTcpServer silent;
+    ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));
+    DB_LDAPServer server;
+    server.host = "127.0.0.1";
+    server.port = silent.serverPort();
+    system.enter(server);
+    ImporterProcess importer;
+    ASSERT_TRUE(waitFor([&] { return silent.hasPendingConnections(); }, 60'000));
+    importer.process.terminate();
+    ASSERT_TRUE(importer.process.waitForFinished());
+    EXPECT_EQ(importer.process.exitStatus(), QProcess::NormalExit);
+    EXPECT_EQ(importer.process.exitCode(), 0);
+}
+
 TEST(Ztldap, TheMoveKeepsTheGroupsThatTheAdminServerMakesMeanwhile)
 {
     if (!inOwnFolders(Network::Own))

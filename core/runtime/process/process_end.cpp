@@ -15,6 +15,7 @@
 namespace {
 
 constexpr std::chrono::milliseconds kLook{200};
+constexpr std::chrono::seconds kFarewell{1};
 
 std::atomic<bool> threadLeftBehind{false};
 
@@ -24,6 +25,11 @@ struct Unfinished {
     std::vector<std::shared_ptr<void>> used; // by threads that were left behind
     std::function<void()> lastWords = [] {};
 
+    bool hasWork()
+    {
+        const std::lock_guard lock(mutex);
+        return !works.empty();
+    }
     bool isWriting()
     {
         const std::lock_guard lock(mutex);
@@ -59,6 +65,11 @@ void watch(const EndLimits& limits)
     while (!isTerminationRequested())
         std::this_thread::sleep_for(kLook);
     const auto begin = std::chrono::steady_clock::now();
+    while (limits.mayStopAnywhere && std::chrono::steady_clock::now() < begin + limits.usual) {
+        std::this_thread::sleep_for(kFarewell);
+        if (!unfinished().hasWork())
+            endWithoutDestructors(0);
+    }
     std::this_thread::sleep_until(begin + limits.usual);
     if (unfinished().isWriting())
         std::this_thread::sleep_until(begin + limits.whileWriting);

@@ -15,6 +15,9 @@ constexpr int kGaveUpExitCode = 12;
 struct EndLimits {
     std::chrono::seconds usual{28};
     std::chrono::seconds whileWriting{80};
+    // For a program that loses nothing wherever it stops, but for UnfinishedWork: without any it
+    // has only a second.
+    bool mayStopAnywhere = false;
 };
 
 // Starts the watch over that; before the signal handlers are installed. A statement can't be called

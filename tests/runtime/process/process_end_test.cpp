@@ -12,15 +12,17 @@ using namespace std::chrono_literals;
 namespace {
 
 // Asked to end, with work that takes so long.
-void endWith(UnfinishedWork::Kind kind, std::chrono::milliseconds duration)
+void endWith(UnfinishedWork::Kind kind, std::chrono::milliseconds duration,
+             std::chrono::seconds idle = 0s)
 {
     setupLogging({}, kLogInfo, false, "TAG");
-    limitEndOfProcess([] {}, {.usual = 1s, .whileWriting = 3s});
+    limitEndOfProcess([] {}, {.usual = 1s, .whileWriting = 3s, .mayStopAnywhere = idle > 0s});
     requestTermination();
     {
         const UnfinishedWork work("the letter to Kim", kind);
         std::this_thread::sleep_for(duration);
     }
+    std::this_thread::sleep_for(idle);
     _exit(finishProcess(0));
 }
 
@@ -34,4 +36,5 @@ TEST(ProcessEnd, ComesInTimeAndNamesWhatWasGivenUp)
     EXPECT_EXIT(endWith(UnfinishedWork::Usual, 1h), gaveUp, "Not finished: the letter to Kim");
     EXPECT_EXIT(endWith(UnfinishedWork::Writing, 1800ms), inOrder, "");
     EXPECT_EXIT(endWith(UnfinishedWork::Writing, 1h), gaveUp, "Not finished: the letter to Kim");
+    EXPECT_EXIT(endWith(UnfinishedWork::Usual, 0s, 3600s), inOrder, "");
 }
