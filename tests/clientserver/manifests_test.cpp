@@ -1,4 +1,5 @@
 #include "admindb/settings/name_value_pair.h"
+#include "clientserver/cache/imaging.h"
 #include "clientserver/cache/manifests.h"
 #include "clientserver/cache/server_db_cache.h"
 #include "filesets/store/fileset_paths.h"
@@ -393,6 +394,35 @@ TEST(Manifests, ForImagingCarryWhatTheMachineIsKnownBy)
                  "imaging_mac_address) VALUES (1001, 'ee'), (1002, 'aa')");
     school.publish();
     EXPECT_EQ(imaging(), "Lab/NEW//0, Office//cc aa bb/1");
+}
+
+TEST(Manifests, ForImagingForgetAnAdapterThatHasMovedOn)
+{
+    TestDatabase database;
+    database.run(R"(
+        INSERT INTO generic_operatingsystem VALUES (2, 'WIN');
+        INSERT INTO generic_genericclient (id, zephtor_id, operating_system_id) VALUES (1, 1001, 2);
+        INSERT INTO generic_genericdesktopclient (genericclient_ptr_id) VALUES (1))");
+    ImagingManifests manifests;
+    manifests.add(messageIn<UserManifest>(
+                      bytesOf<UserManifest>("model_number: 1 user_id: 1001 macAddresses: 'own' "
+                                            "imagingFilesets { revision_id: 7 }")),
+                  {}, {});
+    const auto addressesWith = [&](const char* adapter) {
+        database.run(fillText("DELETE FROM generic_networkinterface; INSERT INTO "
+                              "generic_networkinterface (client_id, mac_address) VALUES (1, '%1')",
+                              adapter));
+        manifests.getImagingInformationFromInventory(database.connection());
+        QDataStream stream(manifests.toBytes(1));
+        qint32 modelNumber = 0;
+        QByteArray manifest;
+        QString name, serial;
+        QStringList addresses;
+        stream >> modelNumber >> manifest >> name >> serial >> addresses;
+        return addresses.join(' ');
+    };
+    EXPECT_EQ(addressesWith("dock-1"), "own dock-1");
+    EXPECT_EQ(addressesWith("dock-2"), "own dock-2");
 }
 
 TEST(Restrictions, TheNearestPolicyOfEachBundleCounts)

@@ -1,17 +1,10 @@
 #include "clientserver/cache/imaging.h"
 
-#include "admindb/clients/imaging_data.h"
 #include "clientserver/cache/server_db_cache.h"
 #include "runtime/db/query.h"
 #include "runtime/names/platforms.h"
 
 #include <QDataStream>
-
-void ImagingManifests::Client::addAddress(const QString& address)
-{
-    if (!address.isEmpty() && !macAddresses.contains(address))
-        macAddresses.append(address);
-}
 
 void ImagingManifests::add(const gpb_client::UserManifest& manifest, const TextsById& filesetNames,
                            const TextsById& revisionNames)
@@ -23,7 +16,7 @@ void ImagingManifests::add(const gpb_client::UserManifest& manifest, const Texts
                   QString::fromStdString(manifest.serialnumber()),
                   {}};
     for (const std::string& address : manifest.macaddresses())
-        client.addAddress(QString::fromStdString(address));
+        client.macAddresses += QString::fromStdString(address);
     m_clients[manifest.user_id()] = std::move(client);
 }
 
@@ -36,7 +29,7 @@ void ImagingManifests::addRecordedHardware(const ZT::DatabaseConnectionPtr& conn
         if (client == m_clients.end())
             continue;
         if (isWindowsPlatform(hardware.platform))
-            client->second.addAddress(hardware.serial_or_mac);
+            client->second.macAddresses += hardware.serial_or_mac;
         else if (isMacPlatform(hardware.platform))
             client->second.serial = hardware.serial_or_mac;
     }
@@ -55,18 +48,11 @@ void ImagingManifests::getImagingInformationFromInventory(
     std::vector<ucgid_t> ids;
     for (const auto& [id, client] : m_clients)
         ids.push_back(id);
-    const ImagingInformationById inventory =
+    ImagingInformationById inventory =
         ZT::logFailure([&] { return imagingInventoryData(connection, ids); },
                        "[%1]: Error getting imaging info from inventory : %2", __func__);
-    for (const auto& [id, found] : inventory) {
-        Client& client = m_clients.at(id);
-        if (!found.serial.isEmpty()) {
-            client.serial = found.serial;
-            continue;
-        }
-        for (const QString& address : found.macAddresses)
-            client.addAddress(address);
-    }
+    for (auto& [id, client] : m_clients)
+        client.inInventory = std::move(inventory[id]);
     logMessage(kLogDebug, "[%1] Done.", kName);
 }
 
@@ -75,8 +61,16 @@ QByteArray ImagingManifests::toBytes(qint32 modelNumber) const
     QByteArray bytes;
     QDataStream stream(&bytes, QIODevice::WriteOnly);
     stream << modelNumber;
-    for (const auto& [id, client] : m_clients)
-        stream << client.manifest << client.name << client.serial << client.macAddresses
+    for (const auto& [id, client] : m_clients) {
+        const ImagingInformation& found = client.inInventory;
+        QStringList addresses = client.macAddresses;
+        if (found.serial.isEmpty())
+            addresses += found.macAddresses;
+        addresses.removeAll(QString());
+        addresses.removeDuplicates();
+        stream << client.manifest << client.name
+               << (found.serial.isEmpty() ? client.serial : found.serial) << addresses
                << qint8(ServerDBCache::instance().isClientLocked(id));
+    }
     return bytes;
 }

@@ -2,13 +2,8 @@
 // by before any system runs on it. An imaging server fetches all of them at once.
 #pragma once
 
+#include "admindb/clients/imaging_data.h"
 #include "filesets/formats/manifest_blob.h"
-#include "runtime/db/connection.h"
-#include "runtime/ids.h"
-
-#include <QStringList>
-
-#include <map>
 
 class ImagingManifests {
 public:
@@ -16,7 +11,8 @@ public:
     void add(const gpb_client::UserManifest& manifest, const TextsById& filesetNames,
              const TextsById& revisionNames);
 
-    // Serials and addresses: those that the clients were entered with, and those of the inventory.
+    // Serials and addresses: those that the clients were entered with, and those that the inventory
+    // has now, in place of what it had before.
     void addRecordedHardware(const ZT::DatabaseConnectionPtr& connection);
     void getImagingInformationFromInventory(const ZT::DatabaseConnectionPtr& connection);
 
@@ -28,9 +24,8 @@ private:
         QByteArray manifest; // in the compact form, which holds none of the following
         QString name;
         QString serial;
-        QStringList macAddresses; // each once
-
-        void addAddress(const QString& address);
+        QStringList macAddresses;
+        ImagingInformation inInventory{};
     };
 
     std::map<ucgid_t, Client> m_clients;
