@@ -85,7 +85,7 @@ void batchChangeState(ZT::AdminRequestData& request, const ZT::DatabaseConnectio
         Entry& changed = *request.changePacket.add_ucg_data() = entry;
         changed.set_flags(stored.at(entry.id()).flags);
         changed.set_state(ucgStateToDbValue(state));
-        if (changedLocks.contains(entry.id())) {
+        if (changedLocks.contains(entry.id()) && stored.at(entry.id()).type == ItemType::Client) {
             gpb_server::UserStatusData& status = *request.changePacket.add_ucg_status_data();
             status.set_ucgid(entry.id());
             status.set_locked(isArchived);
@@ -110,17 +110,25 @@ void lockUnlockClients(ZT::AdminRequestData& request, const ZT::DatabaseConnecti
 {
     const auto list = requiredPayload<gpb_server::UserStatusDataResponse>(request, kIllegalRequest);
     std::vector<ucgid_t> all;
+    for (const gpb_server::UserStatusData& status : list.userstatus())
+        all.push_back(status.ucgid());
+    requireChangeLevel(request, connection, all);
+    // Only computers ask this server for anything: phones and tablets can't be locked out of it.
+    const ItemsById items = dbObjectsGetItems(connection, all);
     std::vector<ucgid_t> locked;
     std::vector<ucgid_t> unlocked;
     for (const gpb_server::UserStatusData& status : list.userstatus()) {
-        all.push_back(status.ucgid());
+        const auto item = items.find(status.ucgid());
+        if (item == items.end() || item->second.type != ItemType::Client)
+            continue;
         (status.locked() ? locked : unlocked).push_back(status.ucgid());
+        *request.changePacket.add_ucg_status_data() = status;
     }
-    requireChangeLevel(request, connection, all);
+    if (locked.empty() && unlocked.empty() && !all.empty())
+        throw ZT::RequestFailure(kNotApplicable);
     lockClientRows(connection, {all.begin(), all.end()}); // those of both lists in one order
     dbUsersSetClientLock(connection, unlocked, false);
     dbUsersSetClientLock(connection, locked, true);
-    *request.changePacket.mutable_ucg_status_data() = list.userstatus();
     request.reply.set_result(kDone);
 }
 

@@ -14,6 +14,7 @@ void batchChangeState(ZT::AdminRequestData& request, const ZT::DatabaseConnectio
 void batchChangeManagementMode(ZT::AdminRequestData& request,
                                const ZT::DatabaseConnectionPtr& connection);
 
+// Leaves out what is no computer; a request that names nothing else is refused.
 void lockUnlockClients(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection);
 
 // Marks the client of field 1, or with field 2 at 0 takes the mark away. Only one can have it.

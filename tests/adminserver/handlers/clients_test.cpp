@@ -299,6 +299,29 @@ TEST(Clients, AreArchivedLockedAndWipedAsFarAsTheLevelAllows)
     EXPECT_EQ(resultOf(fleet.console->ask(ZTS_DUPLICATE_USER, {0}, items({"13"}))), kDone);
 }
 
+TEST(Clients, OnlyComputersAreLocked)
+{
+    TestDatabase database;
+    AdminRequests admin;
+    database.run("INSERT INTO admin.user_clone_group (id, type, name) VALUES "
+                 "(11, 13, 'pc'), (12, 24, 'iPad'), (13, 38, 'phone');"
+                 "INSERT INTO admin.user (name, ucg_id) VALUES ('pc', 11)");
+    const auto lock = [&](const char* clients) {
+        const Handled done =
+            admin.ask(ZTS_SERVER_LOCK_UNLOCK_CLIENT, {}, bytesOf<UserStatusDataResponse>(clients));
+        QStringList told;
+        for (const auto& status : done.packets.at(0).ucg_status_data())
+            told += QString::number(status.ucgid());
+        return fillText("%1: %2", done.result, told.join(' ')).toStdString();
+    };
+    EXPECT_EQ(lock("userStatus { ucgid: 12 locked: 1 } userStatus { ucgid: 11 locked: 1 }"),
+              "0: 11");
+    EXPECT_EQ(database.read("SELECT status FROM admin.user"), "1");
+    EXPECT_EQ(lock("userStatus { ucgid: 12 locked: 1 } userStatus { ucgid: 13 locked: 1 }"),
+              "-1001: ");
+    EXPECT_EQ(lock(""), "0: ");
+}
+
 TEST(Clients, EnrolledAppleDevicesJoinTheirGroupEachByItself)
 {
     if (!inOwnFolders(Network::Own))
