@@ -82,16 +82,16 @@ TEST(DeviceEnrolment, ConflictsAndAndroidDevicesGoToTheServices)
               R"({"is_auto_resolution":true,"parent_id":12,"resolution_type":2,)"
               R"("users":[{"new_user_id":1,"old_user_id":101}]})");
 
-    // One of the four bears the name of a group.
+    // One of the four has the name of a group as its id.
     fleet.publish(nats_subjects::kEmmNewUpstreamDevices,
                   R"({"a1": "S1", "a2": "S2", "a3": "S3", "New": "S4"})");
-    ASSERT_TRUE(fleet.server->waitForLog("[EMM] Auto-enrollment successful.  Count enrolled: 3"));
-    EXPECT_EQ(fleet.database.read("SELECT string_agg(i.name, ' ' ORDER BY i.name) "
+    ASSERT_TRUE(fleet.server->waitForLog("[EMM] Auto-enrollment successful.  Count enrolled: 4"));
+    EXPECT_EQ(fleet.database.read("SELECT string_agg(i.name, ' ' ORDER BY i.name COLLATE \"C\") "
                                   "FROM admin.user_clone_group i "
                                   "JOIN admin.mobile_client_info m ON m.ucg_id = i.id "
                                   "JOIN admin.mobile_user u ON u.ucg_id = i.id "
                                   "WHERE i.type = 38 AND i.parent_id = 12"),
-              "a1 a2 a3");
+              "New a1 a2 a3");
     // Each of these takes a run of the checks.
     for (int run = 1; run <= 2; ++run) {
         fleet.server->signal(SIGHUP);
@@ -107,7 +107,7 @@ TEST(DeviceEnrolment, ConflictsAndAndroidDevicesGoToTheServices)
             ? report["body"].toString().toStdString()
             : QByteArray::fromBase64(report["body_base64"].toString().toLatin1()).toStdString()));
     EXPECT_EQ(devices.enterprise_name(), "Works");
-    EXPECT_EQ(devices.devices_size(), 3);
+    EXPECT_EQ(devices.devices_size(), 4);
 }
 
 TEST(DeviceEnrolment, NewcomersAreComparedWithTheClients)

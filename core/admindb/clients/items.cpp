@@ -99,6 +99,12 @@ bool dbUserCloneGroupExists(const ZT::DatabaseConnectionPtr& connection, ucgid_t
     return query.next();
 }
 
+bool dbIsGroupOrRoot(const ZT::DatabaseConnectionPtr& connection, ucgid_t id)
+{
+    DB_UserCloneGroupItem item;
+    return id == 0 || (dbObjectsGetItem(connection, id, item) == 0 && item.type == ItemType::Group);
+}
+
 int dbUserCloneGroupCountRemoteWipe(const ZT::DatabaseConnectionPtr& connection)
 {
     // A mark on a group or a clone wipes nothing.
@@ -109,15 +115,15 @@ int dbUserCloneGroupCountRemoteWipe(const ZT::DatabaseConnectionPtr& connection)
     return query.scalarInt();
 }
 
-int dbFindClientsByNameOrSerial(const ZT::DatabaseConnectionPtr& connection,
-                                const std::optional<QString>& name, const QString& serial)
+int dbFindClientsByNameOrSerial(const ZT::DatabaseConnectionPtr& connection, const QString& name,
+                                const QString& serial)
 {
     // "+ 0": or the planner may walk the whole table in the order of its ids for the first match.
     ZT::DatabaseQuery query(connection,
                             "SELECT lower(name) = lower(:name) FROM admin.user_clone_group "
                             "WHERE lower(name) = lower(:name) "
                             "OR lower(serial_or_mac) = lower(:serial) ORDER BY id + 0 LIMIT 1");
-    query.bindValue(":name", name ? QVariant(*name) : QVariant());
+    query.bindValue(":name", name);
     query.bindValue(":serial", isSerialNumber(serial) ? QVariant(serial) : QVariant());
     if (!query.next())
         return 0;
@@ -144,14 +150,6 @@ int describeObjectForAudit(const ZT::DatabaseConnectionPtr& connection, ucgid_t 
     if (type)
         *type = item.type;
     return 0;
-}
-
-ucgid_t dbObjectsGetIDByName(const ZT::DatabaseConnectionPtr& connection, const QString& name)
-{
-    ZT::DatabaseQuery query(
-        connection, "SELECT id FROM admin.user_clone_group WHERE name = ? ORDER BY id LIMIT 1");
-    query.addBindValue(name);
-    return query.nextULongLong();
 }
 
 std::map<ucgid_t, gpb_server::UserClientGroupCloneData>

@@ -28,13 +28,13 @@ enum ItemFlag : quint32 {
 
 struct DB_UserCloneGroupItem {
     ucgid_t id = 0;
-    QString name;
-    QString comment;
+    QString name{};
+    QString comment{};
     ucgid_t parent_id = 0; // 0 at the root
     int type = 0;          // ItemType
     ucgid_t original_id = 0;
     quint32 flags = 0;
-    QString serial_or_mac;
+    QString serial_or_mac{};
     ZTIClient::State state = ZTIClient::State::Tracked;
     ZTIClient::ManagementMode management_mode = ZTIClient::ManagementMode::Managed;
 };
@@ -67,18 +67,17 @@ void dbObjectsGetAllItemsVector(const ZT::DatabaseConnectionPtr& connection, int
                                 std::vector<DB_UserCloneGroupItem>& items, quint32 anyOfFlags = 0);
 
 bool dbUserCloneGroupExists(const ZT::DatabaseConnectionPtr& connection, ucgid_t id);
+// Whether clients can be added there: to a group that exists, or to the root.
+bool dbIsGroupOrRoot(const ZT::DatabaseConnectionPtr& connection, ucgid_t id);
 
 // How many items have one of these bits.
 int dbUserCloneGroupCountRemoteWipe(const ZT::DatabaseConnectionPtr& connection);
 
-// The oldest item with exactly this name; 0 when there is none.
-ucgid_t dbObjectsGetIDByName(const ZT::DatabaseConnectionPtr& connection, const QString& name);
-
 // Whether an item has this name (kItemExists) or this serial (kSerialExists), whatever the case;
 // the oldest such item decides. Else 0. Only a serial of letters and digits counts, so a MAC
-// address doesn't. Without a name the serial alone is looked for.
-int dbFindClientsByNameOrSerial(const ZT::DatabaseConnectionPtr& connection,
-                                const std::optional<QString>& name, const QString& serial);
+// address doesn't.
+int dbFindClientsByNameOrSerial(const ZT::DatabaseConnectionPtr& connection, const QString& name,
+                                const QString& serial);
 
 // Tells about a desktop, Apple or Android client; any pointer may be null. -1 when there is no such
 // item, kNotApplicable for another type: then nothing is written.

@@ -1,7 +1,10 @@
 #include "admindb/clients/mobile_devices.h"
 
 #include "admindb/clients/items.h"
-#include "runtime/db/attempt.h"
+#include "runtime/db/query.h"
+#include "runtime/names/setting_keys.h"
+
+#include <ranges>
 
 #include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
 
@@ -28,41 +31,52 @@ MobileDeviceInfos readInfos(const ZT::DatabaseConnectionPtr& connection, const c
         "[%1]: unable to get map of mobile device info reason = %2", function);
 }
 
+QString idTexts(const DeviceIds& ids)
+{
+    const auto texts = std::views::values(ids);
+    return ZT::textArray(QStringList(texts.begin(), texts.end()));
+}
+
 } // namespace
 
-void addOrUpdateMobileDevice(const ZT::DatabaseConnectionPtr& connection, ucgid_t id,
-                             const QString& udid)
+void addOrUpdateMobileDevices(const ZT::DatabaseConnectionPtr& connection, const DeviceIds& ids)
 {
+    if (ids.empty())
+        return;
     ZT::logFailure(
         [&] {
             ZT::DatabaseQuery query(connection,
                                     "INSERT INTO admin.mobile_client_info (ucg_id, udid) "
-                                    "VALUES (?, ?) "
+                                    "SELECT * FROM unnest(?::bigint[], ?::text[]) "
                                     "ON CONFLICT (ucg_id) DO UPDATE SET udid = EXCLUDED.udid");
-            query.bindValues(id, udid);
+            query.bindValues(ZT::idArray(std::views::keys(ids)), idTexts(ids));
             query.exec();
         },
-        "[%1] error adding/updating device id: %2, udid: %3, reason: %4", __func__, id, udid);
+        "[%1] error adding/updating device id: %2, udid: %3, reason: %4", __func__,
+        ids.begin()->first, ids.begin()->second);
 }
 
-bool dbUsersAddOrUpdateMobileUser(const ZT::DatabaseConnectionPtr& connection, ucgid_t id,
-                                  const QString& machineId, const QString& name,
-                                  const QString& comment, quint32 type)
+void dbUsersAddOrUpdateMobileUsers(const ZT::DatabaseConnectionPtr& connection,
+                                   const DeviceIds& ids, bool arePublished)
 {
-    return ZT::attempt(
-        connection,
+    const auto run = [&](const char* statement) {
+        ZT::DatabaseQuery query(connection, statement);
+        query.bindValues(ZT::idArray(std::views::keys(ids)), idTexts(ids));
+        query.exec();
+    };
+    if (ids.empty())
+        return;
+    ZT::logFailure(
         [&] {
-            ZT::DatabaseQuery update(
-                connection, "UPDATE admin.mobile_user SET unique_machine_id = ? WHERE ucg_id = ?");
-            update.bindValues(machineId, id);
-            update.exec();
-            if (update.numRowsAffected() > 0)
-                return;
-            ZT::DatabaseQuery insert(connection,
-                                     "INSERT INTO admin.mobile_user (ucg_id, unique_machine_id, "
-                                     "archived, name, comment, type) VALUES (?, ?, 0, ?, ?, ?)");
-            insert.bindValues(id, machineId, name, comment, type);
-            insert.exec();
+            run("UPDATE admin.mobile_user u SET unique_machine_id = d.udid "
+                "FROM unnest(?::bigint[], ?::text[]) AS d(id, udid) WHERE u.ucg_id = d.id");
+            if (arePublished)
+                run("INSERT INTO admin.mobile_user (ucg_id, unique_machine_id, archived, name, "
+                    "comment, type) SELECT i.id, d.udid, 0, i.name, coalesce(i.comment, ''), "
+                    "i.type "
+                    "FROM unnest(?::bigint[], ?::text[]) AS d(id, udid) "
+                    "JOIN admin.user_clone_group i USING (id) "
+                    "WHERE NOT EXISTS (SELECT FROM admin.mobile_user WHERE ucg_id = i.id)");
         },
         "[%1]: Error while adding/updating mobile user to server db, reason = %2", __func__);
 }
@@ -116,7 +130,11 @@ void getMobileClientIOSDeviceList(const ZT::DatabaseConnectionPtr& connection,
                 "SELECT i.udid, i.model_name, i.device_name, i.client_name, i.serial_number "
                 "FROM public.ios_device_expression_list_view i "
                 "WHERE i.udid IS NOT NULL AND i.deleted_from_admin IS NOT TRUE "
-                "AND NOT EXISTS (SELECT FROM admin.mobile_client_info m WHERE m.udid = i.udid)");
+                "AND NOT EXISTS (SELECT FROM admin.mobile_client_info m "
+                "  JOIN admin.user_clone_group c ON c.id = m.ucg_id WHERE m.udid = i.udid) "
+                "ORDER BY (SELECT max(last_check_in) FROM public.generic_genericclient gc "
+                "  WHERE gc.serial_number = i.serial_number AND gc.device_id = i.udid) "
+                "DESC NULLS LAST, i.udid");
             while (query.next()) {
                 zt_rest_server::IOSDevice& device = *devices.add_devices();
                 device.set_udid(query.valueStdString(0));
@@ -196,8 +214,12 @@ void getMobileData(const ZT::DatabaseConnectionPtr& connection,
 
 QString dbMobileDevicesDigest(const ZT::DatabaseConnectionPtr& connection)
 {
-    return ZT::DatabaseQuery(connection)
-        .execScalarString("SELECT md5(bit_xor(('x' || md5(row(udid, model_name, auth_username, "
-                          "deleted_from_admin)::text))::bit(128))::text) "
-                          "FROM public.ios_device_expression_list_view");
+    ZT::DatabaseQuery query(
+        connection,
+        "SELECT md5(bit_xor(('x' || md5(row(udid, model_name, auth_username, deleted_from_admin, "
+        "  device_name IS NULL)::text))::bit(128))::text "
+        "  || coalesce((SELECT value FROM public.ios_preferences WHERE key = ?), '')) "
+        "FROM public.ios_device_expression_list_view");
+    query.addBindValue(QString(setting_keys::kCommittedAutoAddNewMobileClients));
+    return query.next() ? query.valueString(0) : QString();
 }

@@ -16,15 +16,13 @@ namespace zt_rest_server {
 class IOSDeviceList;
 }
 
-void addOrUpdateMobileDevice(const ZT::DatabaseConnectionPtr& connection, ucgid_t id,
-                             const QString& udid);
-
-// Of a row that exists only the machine id changes. False when the database has refused it; the
-// caller's transaction goes on.
-[[nodiscard]] bool dbUsersAddOrUpdateMobileUser(const ZT::DatabaseConnectionPtr& connection,
-                                                ucgid_t id, const QString& machineId,
-                                                const QString& name, const QString& comment,
-                                                quint32 type);
+// The ids that these items' devices have now.
+using DeviceIds = std::map<ucgid_t, QString>;
+void addOrUpdateMobileDevices(const ZT::DatabaseConnectionPtr& connection, const DeviceIds& ids);
+// The same for what is published. Items that lack a row there get it with the next model update,
+// or now, when they are part of the model already.
+void dbUsersAddOrUpdateMobileUsers(const ZT::DatabaseConnectionPtr& connection,
+                                   const DeviceIds& ids, bool arePublished);
 
 // Sets the id, the machine id and the lock. 0, or -1 when there is no such device.
 int dbMobileUsersTableGetUserData(const ZT::DatabaseConnectionPtr& connection, ucgid_t id,
@@ -35,7 +33,7 @@ using MobileUsersByType = std::unordered_map<quint32, std::unordered_map<ucgid_t
 MobileUsersByType dbGetMobileUsersByType(const ZT::DatabaseConnectionPtr& connection,
                                          const std::unordered_set<ucgid_t>& ids);
 
-// Appends the enrolled Apple devices that are no clients yet.
+// Appends the enrolled Apple devices that are no clients yet, those first that were seen last.
 void getMobileClientIOSDeviceList(const ZT::DatabaseConnectionPtr& connection,
                                   zt_rest_server::IOSDeviceList& devices);
 
@@ -74,5 +72,6 @@ void getMobileData(const ZT::DatabaseConnectionPtr& connection,
                    std::unordered_map<ucgid_t, MobileData>& data,
                    const std::function<QString(const QString& udid)>& userNameOf);
 
-// Changes when an Apple device comes, goes or gets another model or user. Empty without devices.
+// Changes when an Apple device comes, goes, gets its name or another model or user, and when the
+// group changes that new ones join. Empty without devices.
 QString dbMobileDevicesDigest(const ZT::DatabaseConnectionPtr& connection);

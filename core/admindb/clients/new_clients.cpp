@@ -3,14 +3,12 @@
 #include "admindb/access/permissions.h"
 #include "admindb/clients/client_lookups.h"
 #include "admindb/clients/client_updates.h"
+#include "admindb/clients/device_items.h"
+#include "admindb/clients/inventory_record.h"
 #include "admindb/clients/items.h"
 #include "admindb/clients/serials.h"
 #include "admindb/result_codes.h"
 #include "admindb/settings/preferences.h"
-#include "inventory/ZTIAndroidClient.h"
-#include "inventory/ZTIChromebookClient.h"
-#include "inventory/ZTIDesktopClient.h"
-#include "inventory/ZTIIOSClient.h"
 #include "runtime/db/query.h"
 #include "runtime/values.h"
 
@@ -20,57 +18,28 @@
 
 namespace {
 
-constexpr char kCreation[] = "dbObjectsNewUser";
-
 QString platformText(quint8 platform)
 {
     return platform ? QString(QChar(platform)) : QString();
 }
 
-QString inventoryClassOf(int type)
-{
-    switch (type) {
-    case ItemType::IosClient:
-        return ZTIIOSClient::className();
-    case ItemType::ChromebookClient:
-        return ZTIChromebookClient::className();
-    case ItemType::EmmClient:
-        return ZTIAndroidClient::className();
-    }
-    return ZTIDesktopClient::className();
-}
-
-void describeNewClient(ZTIClient& record, ucgid_t id, const QString& name, const QString& deviceId,
-                       const QString& serial, ZTIClient::State state,
-                       ZTIClient::EnrollmentState enrollment)
-{
-    if (!deviceId.isEmpty())
-        record.setDeviceId(deviceId);
-    record.setDeviceName(name);
-    record.setZephtorClientName(name);
-    record.setZephtorId(qint64(id));
-    record.setSerialNumber(serial);
-    record.setState(state);
-    record.setManagementMode(ZTIClient::ManagementMode::Managed);
-    record.setDeletedFromAdmin(false);
-    record.setEnrollmentState(enrollment);
-}
-
-// One client on its way in: what was asked for, corrected by what is known of the device already.
+// A desktop on its way in: what was asked for, corrected by what it has reported already.
 class ClientCreation {
 public:
     ClientCreation(ClientContext& context, const NewClient& client)
         : m_context(context), m_connection(context.connection()), m_client(client),
-          m_name(client.name), m_deviceId(client.machineId), m_serial(client.serial)
+          m_deviceId(client.machineId), m_serial(client.serial)
     {}
 
-    CreatedClient run(bool isChecked)
+    CreatedClient run()
     {
-        return ZT::logFailure(
-            [&] { return create(isChecked); },
-            "[%1]: unable to insert new user_clone_group with parent %2, name %3, of type %4, "
-            "reason = %5",
-            kCreation, m_client.parent, m_client.name, m_client.type);
+        if (!findDesktopRow())
+            return {.result = admin_result::kItemExists};
+        insertItem();
+        linkDesktopRow();
+        dbUserInheritParentAdminPermissions(m_connection, m_id, m_client.parent);
+        queueRecord();
+        return {.id = m_id};
     }
 
 private:
@@ -84,26 +53,6 @@ private:
         bool isBlank() const { return machineId.isEmpty() && serial.isEmpty(); }
     };
 
-    CreatedClient create(bool isChecked)
-    {
-        if (m_client.type == ItemType::IosClient && !m_serial.isEmpty())
-            readAppleDevice();
-        if (DB_UserCloneGroupItem item; m_id && dbObjectsGetItem(m_connection, m_id, item) == 0)
-            return readopt(item);
-        if (const int refusal = isChecked ? checkNewClient(m_connection, m_client) : 0)
-            return {.result = refusal};
-
-        const bool isDesktop = m_client.type == ItemType::Client;
-        if (isDesktop && !findDesktopRow())
-            return {.result = admin_result::kItemExists};
-        insertItem();
-        if (isDesktop)
-            linkDesktopRow();
-        dbUserInheritParentAdminPermissions(m_connection, m_id, m_client.parent);
-        queueRecord();
-        return {.id = m_id};
-    }
-
     template <typename... Values>
     ZT::DatabaseQuery run(const QString& statement, const Values&... values) const
     {
@@ -111,47 +60,6 @@ private:
         query.bindValues(values...);
         query.exec();
         return query;
-    }
-
-    void readAppleDevice()
-    {
-        ZT::DatabaseQuery device =
-            run("SELECT gc.zephtor_id, coalesce(nullif(gc.zephtor_client_name, ''), "
-                "gc.device_name), gc.device_id, os.type FROM public.generic_genericclient gc "
-                "LEFT JOIN public.generic_operatingsystem os ON os.id = gc.operating_system_id "
-                "WHERE gc.serial_number = ? AND NOT gc.deleted_from_admin ORDER BY gc.id",
-                m_serial);
-        m_deviceId = m_serial;
-        if (device.next()) {
-            m_id = device.valueULongLong(0);
-            if (const QString name = device.valueString(1); !name.isEmpty())
-                m_name = name;
-            m_deviceId = device.valueString(2);
-            if (m_client.consoleItem) {
-                gpb_server::MobileClientInfo& info = *m_client.consoleItem->mutable_mobile_info();
-                info.set_device_id(device.valueStdString(2));
-                info.set_platform(device.valueStdString(3));
-            }
-        }
-        m_lacksMachineId = m_deviceId == m_serial;
-    }
-
-    CreatedClient readopt(const DB_UserCloneGroupItem& item)
-    {
-        if (item.type != ItemType::IosClient || item.serial_or_mac != m_serial) {
-            logMessage(kLogFatal,
-                       "[%1]: generic client for serial=%2 points at user_clone_group id=%3 which "
-                       "belongs to a different item (type=%4, serial=%5); skipping this device to "
-                       "avoid a duplicate-id collision",
-                       kCreation, m_serial, m_id, item.type, item.serial_or_mac);
-            return {.result = admin_result::kItemExists};
-        }
-        logMessage(kLogWarn,
-                   "[%1]: re-adopting existing iOS user_clone_group id=%2 for serial=%3 "
-                   "(stale/re-enrolled device); skipping insert to avoid a duplicate-id collision",
-                   kCreation, m_id, m_serial);
-        queueRecord();
-        return {.id = m_id, .isReadopted = true};
     }
 
     // The row of the machine that this client is for: one that has logged on and waits, else that
@@ -168,12 +76,12 @@ private:
                 "  WHERE o.unique_machine_id = u.unique_machine_id "
                 "  AND (coalesce(o.serial_or_mac, '') IN ('', u.serial_or_mac) "
                 "       OR coalesce(u.serial_or_mac, '') = '')) ORDER BY id",
-                m_name);
+                m_client.name);
         int waitingCount = 0;
         while (rows.next()) {
             const DesktopRow row{rows.valueUInt(0), rows.valueULongLong(1), rows.valueString(2),
                                  rows.valueString(3), rows.valueBool(4)};
-            logMessage(kLogInfo, "[updateUser]: name=%1, id=%2, ucg_id=%3", m_name, row.id,
+            logMessage(kLogInfo, "[updateUser]: name=%1, id=%2, ucg_id=%3", m_client.name, row.id,
                        row.goneItem);
             if (row.goneItem == 0 && (row.isBlank() || isEnteredFor(m_client.serial, row.serial))) {
                 m_row = row;
@@ -185,7 +93,7 @@ private:
         }
         if (waitingCount > 1) {
             logMessage(kLogInfo, "[updateUser]: skipping update, count=%1, name=%2, serialOrMac=%3",
-                       waitingCount, m_name, m_serial);
+                       waitingCount, m_client.name, m_serial);
             return false;
         }
         if (m_row.id != 0) {
@@ -198,26 +106,25 @@ private:
             m_acceptsCertificate =
                 m_client.machineId.isEmpty() && m_row.isNew && !m_deviceId.isEmpty();
         }
-        m_lacksMachineId = m_deviceId.isEmpty();
         return true;
     }
 
     void insertItem()
     {
         const qint64 now = QDateTime::currentSecsSinceEpoch();
-        m_id = run(fillText("INSERT INTO admin.user_clone_group (id, type, name, comment, "
-                            "parent_id, date_created, date_modified, flags, serial_or_mac, state) "
-                            "VALUES (%1, ?, ?, ?, ?, ?, ?, ?, ?, ?) RETURNING id",
-                            m_id ? toText(m_id) : QStringLiteral("DEFAULT")),
-                   m_client.type, m_name, m_client.comment, nullableIdVariant(m_client.parent), now,
-                   now, m_client.flags, m_serial, ucgStateToDbValue(m_client.state))
-                   .nextULongLong();
+        m_id =
+            run("INSERT INTO admin.user_clone_group (type, name, comment, parent_id, "
+                "date_created, date_modified, flags, serial_or_mac, state) "
+                "VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?) RETURNING id",
+                m_client.type, m_client.name, m_client.comment, nullableIdVariant(m_client.parent),
+                now, now, m_client.flags, m_serial, ucgStateToDbValue(m_client.state))
+                .nextULongLong();
     }
 
     void linkDesktopRow() const
     {
         if (m_row.id == 0)
-            return dbUsersAddNewUserWithUCGID(m_connection, m_name, m_serial, m_id,
+            return dbUsersAddNewUserWithUCGID(m_connection, m_client.name, m_serial, m_id,
                                               m_client.platform ? m_client.platform
                                                                 : platformFromSerial(m_serial));
         // What a machine has reported itself weighs more than what was typed in for it.
@@ -237,26 +144,19 @@ private:
     {
         static const QRegularExpression kMacAddress(
             QRegularExpression::anchoredPattern("([a-fA-F0-9]{2}:){5}[a-fA-F0-9]{2}"));
-        ZTIClient record;
-        QString iosType;
-        if (m_client.type == ItemType::Client && m_lacksMachineId &&
-            kMacAddress.match(m_serial).hasMatch())
-            record.setValue("imaging_mac_address", m_serial);
-        if (m_client.type == ItemType::IosClient && m_lacksMachineId && m_client.consoleItem) {
-            iosType = toText(m_client.consoleItem->mobile_info().platform());
-            if (m_name.isEmpty())
-                m_name = m_serial;
-        }
-        if (m_client.type == ItemType::EmmClient)
-            m_deviceId = m_name;
-
         using Enrollment = ZTIClient::EnrollmentState;
-        describeNewClient(record, m_id, m_name, m_deviceId, m_serial, m_client.state,
-                          m_client.isEnrolled ? Enrollment::Enrolled
-                          : m_lacksMachineId  ? Enrollment::PreEnrolled
-                                              : Enrollment::EnrolledAfterModelUpdate);
-        m_context.addClient(
-            {std::move(record), inventoryClassOf(m_client.type), iosType, m_acceptsCertificate});
+        PendingClients::Client client = inventoryRecord(
+            {.id = m_id,
+             .name = m_client.name,
+             .type = m_client.type,
+             .serial_or_mac = m_serial,
+             .state = m_client.state},
+            m_deviceId,
+            m_deviceId.isEmpty() ? Enrollment::PreEnrolled : Enrollment::EnrolledAfterModelUpdate);
+        if (m_deviceId.isEmpty() && kMacAddress.match(m_serial).hasMatch())
+            client.record.setValue("imaging_mac_address", m_serial);
+        client.acceptsCertificate = m_acceptsCertificate;
+        m_context.addClient(std::move(client));
     }
 
     ClientContext& m_context;
@@ -264,49 +164,59 @@ private:
     const NewClient& m_client;
 
     ucgid_t m_id = 0;
-    QString m_name;
     QString m_deviceId;
     QString m_serial;
     DesktopRow m_row;
-    bool m_lacksMachineId = false; // the device itself has never been heard of
     bool m_acceptsCertificate = false;
 };
 
-} // namespace
-
-CreatedClient dbObjectsNewUser(ClientContext& context, const NewClient& client)
+CreatedClient createDevice(ClientContext& context, const NewClient& client)
 {
-    return ClientCreation(context, client).run(false);
+    gpb_server::UserClientGroupCloneData* const consoleItem = client.consoleItem;
+    MobileDevice device{.id = client.machineId,
+                        .item = {.name = client.name,
+                                 .comment = client.comment,
+                                 .parent_id = client.parent,
+                                 .type = client.type,
+                                 .flags = client.flags,
+                                 .serial_or_mac = client.serial,
+                                 .state = client.state},
+                        .platform = consoleItem ? toText(consoleItem->mobile_info().platform())
+                                                : QString()};
+    MobileDevice* const only[] = {&device};
+    dbFindDeviceItems(context.connection(), only);
+    if (device.refusal != 0)
+        return {.result = device.refusal};
+    dbWriteDeviceItems(context, only, false);
+    if (consoleItem && !device.id.isEmpty())
+        consoleItem->mutable_mobile_info()->set_device_id(device.id.toStdString());
+    if (consoleItem && !device.platform.isEmpty())
+        consoleItem->mutable_mobile_info()->set_platform(device.platform.toStdString());
+    return {.id = device.item.id, .isReadopted = device.hasItem};
 }
+
+} // namespace
 
 int checkNewClient(const ZT::DatabaseConnectionPtr& connection, const NewClient& client)
 {
-    const auto name = client.mayShareName ? std::nullopt : std::optional(client.name);
-    if (const int taken = dbFindClientsByNameOrSerial(connection, name, client.serial))
+    if (const int taken = dbFindClientsByNameOrSerial(connection, client.name, client.serial))
         return taken;
-    if (client.type != ItemType::Client)
-        return 0;
     return dbUserGetPlatformAndNewFlag(connection, client.name, client.platform);
 }
 
 CreatedClient createClient(ClientContext& context, const NewClient& client)
 {
-    return ClientCreation(context, client).run(true);
-}
-
-ucgid_t dbNewAutoUser(ClientContext& context, ucgid_t parent, const ClientReport& device, int type,
-                      ZTIClient::State state)
-{
-    const CreatedClient created = createClient(context, {.parent = parent,
-                                                         .type = type,
-                                                         .name = device.name,
-                                                         .machineId = device.machineId,
-                                                         .serial = device.serialOrMac,
-                                                         .state = state,
-                                                         .isEnrolled = true});
-    if (created.result == admin_result::kItemExists)
-        return dbObjectsGetIDByName(context.connection(), device.name);
-    return created.id;
+    return ZT::logFailure(
+        [&] {
+            if (client.type != ItemType::Client)
+                return createDevice(context, client);
+            if (const int refusal = checkNewClient(context.connection(), client))
+                return CreatedClient{.result = refusal};
+            return ClientCreation(context, client).run();
+        },
+        "[dbObjectsNewUser]: unable to insert new user_clone_group with parent %1, name %2, of "
+        "type %3, reason = %4",
+        client.parent, client.name, client.type);
 }
 
 void enrolComputers(ClientContext& context, ucgid_t parent, ZTIClient::State state,
@@ -347,10 +257,12 @@ void enrolComputers(ClientContext& context, ucgid_t parent, ZTIClient::State sta
             continue;
         computer->ucgId = id->second;
         const ClientReport& report = computer->report;
-        ZTIClient record;
-        describeNewClient(record, id->second, report.name, report.machineId, report.serialOrMac,
-                          state, ZTIClient::EnrollmentState::Enrolled);
-        context.addClient({std::move(record), inventoryClassOf(ItemType::Client), {}, false});
+        context.addClient(inventoryRecord({.id = id->second,
+                                           .name = report.name,
+                                           .type = ItemType::Client,
+                                           .serial_or_mac = report.serialOrMac,
+                                           .state = state},
+                                          report.machineId, ZTIClient::EnrollmentState::Enrolled));
     }
 }
 

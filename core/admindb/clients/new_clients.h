@@ -18,13 +18,11 @@ struct NewClient {
     int type = ItemType::Client; // or IosClient, ChromebookClient, EmmClient
     QString name{};
     QString comment{};
-    QString machineId{};
-    QString serial{}; // or the MAC address
+    QString machineId{}; // of a mobile device: the id of its enrolment
+    QString serial{};    // or the MAC address
     quint8 platform = 0;
     quint32 flags = 0;
     ZTIClient::State state = ZTIClient::State::Untracked;
-    bool isEnrolled = false; // else it is with the next model update
-    bool mayShareName = false;
     // What a console has sent. Its `mobile_info` gets what the web application knows of the device.
     gpb_server::UserClientGroupCloneData* consoleItem = nullptr;
 };
@@ -32,27 +30,18 @@ struct NewClient {
 struct CreatedClient {
     int result = 0; // why it was refused (result_codes.h): then nothing has been written
     ucgid_t id = 0;
-    bool isReadopted = false; // an Apple device that had its item already
+    bool isReadopted = false; // a mobile device that had its item already
 };
 
-// Writes the item and, for a desktop, links or adds the row of what it reports; queues its
-// inventory record in the context. An Apple device takes the id and the name that the web
-// application has for its serial. Refused with kItemExists when that id is another item's, or when
-// several desktops have reported the name.
-[[nodiscard]] CreatedClient dbObjectsNewUser(ClientContext& context, const NewClient& client);
-
-// Whether the name and the serial are free: 0, kItemExists, kSerialExists, kNameOfNewClient or
-// kNameOfEnrolledClient.
+// Whether the name and the serial of a desktop are free: 0, kItemExists, kSerialExists,
+// kNameOfNewClient or kNameOfEnrolledClient.
 [[nodiscard]] int checkNewClient(const ZT::DatabaseConnectionPtr& connection,
                                  const NewClient& client);
 
-// Both: the check, which a device that is readopted is spared, then dbObjectsNewUser.
+// Writes the item and, for a desktop, links or adds the row of what it reports; queues its
+// inventory record in the context. A desktop is checked first; it is refused with kItemExists, too,
+// when several have reported its name. A mobile device may have its item already: device_items.h.
 [[nodiscard]] CreatedClient createClient(ClientContext& context, const NewClient& client);
-
-// Enrols a client by the name, machine id and serial that it has reported. When the name is taken,
-// gives the item of exactly that name, whatever its type. 0 when it is refused.
-[[nodiscard]] ucgid_t dbNewAutoUser(ClientContext& context, ucgid_t parent,
-                                    const ClientReport& device, int type, ZTIClient::State state);
 
 // Enrols computers that have rows as newcomers (newcomer_rows.h), with the names and serials that
 // they have reported: the caller has seen that nothing in the tree has them. Notes their ids; one

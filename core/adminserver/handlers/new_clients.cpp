@@ -3,15 +3,17 @@
 #include "admindb/clients/client_copies.h"
 #include "admindb/clients/client_updates.h"
 #include "admindb/clients/console_items.h"
+#include "admindb/clients/device_items.h"
 #include "admindb/clients/items.h"
 #include "admindb/clients/mobile_devices.h"
 #include "admindb/clients/new_clients.h"
 #include "admindb/locks.h"
 #include "admindb/settings/preferences.h"
+#include "adminserver/admin_timer.h"
 #include "adminserver/handlers/toolkit.h"
 #include "rest/clients.h"
 #include "runtime/db/database_mgr.h"
-#include "runtime/db/transaction.h"
+#include "runtime/db/refused_records.h"
 #include "runtime/log.h"
 
 #include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
@@ -34,14 +36,15 @@ void flushAfterCommit(ZT::AdminRequestData& request, ClientContext& context)
 
 NewClient newClientOf(const Entry& entry)
 {
+    const bool isDesktop = entry.type() == ItemType::Client; // it reports its machine id itself
     return {.parent = entry.parent_id(),
             .type = int(entry.type()),
             .name = toText(entry.name()),
             .comment = toText(entry.comment()),
+            .machineId = isDesktop ? QString() : toText(entry.mobile_info().device_id()),
             .serial = toText(entry.serialormac()),
             .platform =
-                std::in_range<quint8>(entry.platform()) ? quint8(entry.platform()) : quint8(0),
-            .mayShareName = entry.type() != ItemType::Client};
+                std::in_range<quint8>(entry.platform()) ? quint8(entry.platform()) : quint8(0)};
 }
 
 // The serial of a mobile device is checked when it is added: it may turn out to be readopted.
@@ -78,7 +81,7 @@ int addEntry(ClientContext& context, Entry& entry, ZTIClient::State state)
     entry.set_id(created.id);
     if (entry.has_mobile_info()) {
         const QString udid = toText(entry.mobile_info().device_id());
-        addOrUpdateMobileDevice(context.connection(), created.id, udid);
+        addOrUpdateMobileDevices(context.connection(), {{created.id, udid}});
         logMessage(kLogDebug, "Added a new mobile device with udid: %1", udid);
     }
     return kDone;
@@ -92,44 +95,55 @@ void reportAddedDevices()
                    kNewUsers, reply.status, reply.toString());
 }
 
-// The id of the new client; 0 when the device was left out or had its item already.
-ucgid_t autoAddDevice(ClientContext& context, const NewClient& client)
+void logSkipped(const MobileDevice& device, const QString& reason)
 {
-    constexpr char kSkipped[] = "[%1]: skipping auto-add of iOS device serial=%2: %3";
-    const ZT::DatabaseConnectionPtr& connection = context.connection();
-    CreatedClient created;
-    try {
-        ZT::DatabaseTransaction savepoint(fillText("auto-add device %1", client.serial),
-                                          connection);
-        created = createClient(context, client);
-        if (created.result != kDone) {
-            logMessage(kLogInfo, kSkipped, kAutoAdd, client.serial, adminErrorText(created.result));
-            return 0;
-        }
-        addOrUpdateMobileDevice(connection, created.id, client.machineId);
-        if (dbUsersAddOrUpdateMobileUser(connection, created.id, client.machineId, client.name, {},
-                                         ItemType::IosClient)) {
-            savepoint.commit();
-            return created.isReadopted ? 0 : created.id;
-        }
-        logMessage(kLogFatal,
-                   "[%1]: rolling back auto-add of iOS device serial=%2: could not write its "
-                   "mobile_user record",
-                   kAutoAdd, client.serial);
-    } catch (const std::exception& exception) {
-        logMessage(kLogFatal, kSkipped, kAutoAdd, client.serial, exception.what());
-    }
-    context.removeClient(created.id);
-    return 0;
+    static LogThrottle throttle;
+    throttle.log(kLogFatal, "[%1]: skipping auto-add of iOS device serial=%2: %3", kAutoAdd,
+                 device.item.serial_or_mac, reason);
 }
 
-void describeAddedDevice(Entry& entry, ucgid_t id, const NewClient& client,
+// Those that have a name: the web application doesn't know enough of the others yet.
+std::vector<MobileDevice> devicesIn(zt_rest_server::IOSDeviceList& list,
+                                    const DB_UserCloneGroupItem& newItem)
+{
+    auto& devices = *list.mutable_devices();
+    devices.erase(std::remove_if(devices.begin(), devices.end(),
+                                 [](const auto& device) { return !device.has_device_name(); }),
+                  devices.end());
+    std::vector<MobileDevice> waiting;
+    for (const zt_rest_server::IOSDevice& device : devices) {
+        MobileDevice& entry = waiting.emplace_back(toText(device.udid()), newItem);
+        entry.item.name =
+            toText(device.has_client_name() ? device.client_name() : device.device_name());
+        entry.item.serial_or_mac = toText(device.serial_number());
+    }
+    return waiting;
+}
+
+void addDevices(ClientContext& context, std::vector<MobileDevice>& waiting)
+{
+    std::vector<MobileDevice*> devices;
+    for (MobileDevice& device : waiting)
+        devices.push_back(&device);
+    dbFindDeviceItems(context.connection(), devices);
+    std::erase_if(devices, [](const MobileDevice* device) {
+        if (device->refusal != 0)
+            logSkipped(*device, adminErrorText(device->refusal));
+        return device->refusal != 0 || device->isOutdated;
+    });
+    writeAllButRefused<MobileDevice*>(
+        context.connection(), devices,
+        [&](MobileDevices some) { dbWriteDeviceItems(context, some, true); },
+        [](const MobileDevice* device, const QString& reason) { logSkipped(*device, reason); });
+}
+
+void describeAddedDevice(Entry& entry, const DB_UserCloneGroupItem& item,
                          const zt_rest_server::IOSDevice& device)
 {
-    entry.set_id(id);
-    entry.set_parent_id(client.parent);
-    entry.set_name(client.name.toStdString());
-    entry.set_state(ucgStateToDbValue(client.state));
+    entry.set_id(item.id);
+    entry.set_parent_id(item.parent_id);
+    entry.set_name(item.name.toStdString());
+    entry.set_state(ucgStateToDbValue(item.state));
     entry.set_type(ItemType::IosClient);
     entry.set_serialormac(device.serial_number());
     gpb_server::MobileClientInfo& info = *entry.mutable_mobile_info();
@@ -217,27 +231,33 @@ void adminProcessAddAutoEnrolledEvalSmartGroups(ZT::AdminRequestData& request,
     if (!preferences.has_committed_auto_add_new_mobile_clients())
         return;
     const ucgid_t group = preferences.committed_auto_add_new_mobile_clients();
+    zt_rest_server::IOSDeviceList list;
+    getMobileClientIOSDeviceList(connection, list);
+    std::vector<MobileDevice> waiting =
+        devicesIn(list, {.parent_id = group,
+                         .type = ItemType::IosClient,
+                         .state = dbDefaultClientState(connection)});
+    if (waiting.empty())
+        return;
+    if (!dbIsGroupOrRoot(connection, group)) {
+        logMessage(kLogInfo,
+                   "%1 Apple devices wait: group %2, to which they are to be added, is gone",
+                   waiting.size(), group);
+        return;
+    }
     connection->advisoryTransactionLock(kNewClientsLock);
-
-    const ZTIClient::State state = dbDefaultClientState(connection);
-    zt_rest_server::IOSDeviceList devices;
-    getMobileClientIOSDeviceList(connection, devices);
+    const bool areAll = waiting.size() <= kMostDevicesAtOnce;
+    waiting.resize(std::min(waiting.size(), kMostDevicesAtOnce));
     ClientContext context(connection, true);
+    addDevices(context, waiting);
+    if (!areAll && context.pendingCount() > 0)
+        request.addDeferredAction(
+            [] { scheduleSingleRequest(gpb_server::ZTS_ADD_AUTO_ENROLL_EVAL_SMART_GROUPS); });
+
     gpb_server::ChangePacket packet = autoAddPacket(group);
-    for (const zt_rest_server::IOSDevice& device : devices.devices()) {
-        if (!device.has_device_name())
-            continue;
-        const NewClient client{
-            .parent = group,
-            .type = ItemType::IosClient,
-            .name = toText(device.has_client_name() ? device.client_name() : device.device_name()),
-            .machineId = toText(device.udid()),
-            .serial = toText(device.serial_number()),
-            .state = state,
-            .isEnrolled = true,
-            .mayShareName = true};
-        if (const ucgid_t id = autoAddDevice(context, client))
-            describeAddedDevice(*packet.add_ucg_data(), id, client, device);
+    for (size_t i = 0; i < waiting.size(); ++i) {
+        if (waiting[i].isWritten && !waiting[i].hasItem)
+            describeAddedDevice(*packet.add_ucg_data(), waiting[i].item, list.devices(int(i)));
     }
     flushAfterCommit(request, context);
     if (packet.ucg_data_size() > 0 && adminRecordCount() > 0)

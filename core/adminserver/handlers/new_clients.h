@@ -10,8 +10,8 @@ void adminProcessNewUsers(ZT::AdminRequestData& request,
                           const ZT::DatabaseConnectionPtr& connection);
 
 // Makes clients of the Apple devices that have enrolled, when the committed preferences name a
-// group for them. Reads nothing of the request and leaves its answer alone: other handlers may call
-// it.
+// group for them that exists. Of very many it takes the first, and schedules itself for the others.
+// Reads nothing of the request and leaves its answer alone: other handlers may call it.
 void adminProcessAddAutoEnrolledEvalSmartGroups(ZT::AdminRequestData& request,
                                                 const ZT::DatabaseConnectionPtr& connection);
 

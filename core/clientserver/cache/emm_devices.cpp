@@ -1,11 +1,13 @@
 #include "clientserver/cache/emm_devices.h"
 
+#include "admindb/clients/items.h"
+#include "clientserver/cache/preferences.h"
 #include "clientserver/cache/server_db_cache.h"
 #include "filesets/formats/variant_maps.h"
 #include "messaging/message.h"
 #include "rest/django_service.h"
 #include "runtime/log.h"
-#include "runtime/names/platforms.h"
+#include "runtime/text.h"
 
 namespace {
 
@@ -84,15 +86,39 @@ bool EmmDevices::takeEnterprises(const NetworkReply& reply)
 
 void EmmDevices::_slotNewEMMDevices(const QVariantMap& devices)
 {
-    m_pendingEmmDevices = {devices.keyBegin(), devices.keyEnd()};
+    m_pendingEmmDevices.clear();
+    m_whyWaiting.clear();
     m_wantsEarlyCycle = true;
     for (const auto& [id, serial] : devices.asKeyValueRange()) {
-        ClientReport device;
-        device.name = device.machineId = id;
-        device.serialOrMac = serial.toString();
-        device.platform = kAndroidPlatform;
-        if (m_cache.addNewClient(device))
-            logMessage(kLogTrace, "[%1] Placed EMM '%2' (%3) in pending-enrollment queue.",
-                       __func__, id, device.serialOrMac);
+        m_pendingEmmDevices[id] = serial.toString();
+        logMessage(kLogTrace, "[%1] Placed EMM '%2' (%3) in pending-enrollment queue.", __func__,
+                   id, serial.toString());
     }
+}
+
+std::optional<ucgid_t> EmmDevices::groupToJoin(const ZT::DatabaseConnectionPtr& connection)
+{
+    if (m_pendingEmmDevices.isEmpty())
+        return std::nullopt;
+    const auto preferences = gPrefs();
+    const ucgid_t group = preferences->committed_auto_add_new_mobile_clients();
+    const bool isSet = preferences->has_committed_auto_add_new_mobile_clients();
+    if (isSet && dbIsGroupOrRoot(connection, group))
+        return group;
+    const QString why =
+        isSet
+            ? fillText("%1 Android devices wait: group %2, to which they are to be added, is gone",
+                       m_pendingEmmDevices.size(), group)
+            : fillText("%1 Android devices wait for an administrator: new ones aren't added",
+                       m_pendingEmmDevices.size());
+    if (std::exchange(m_whyWaiting, why) != why)
+        logMessage(kLogInfo, "%1", why);
+    return std::nullopt;
+}
+
+void EmmDevices::noteHandled(const QStringList& devices)
+{
+    for (const QString& device : devices)
+        m_pendingEmmDevices.remove(device);
+    m_wantsEarlyCycle = !m_pendingEmmDevices.isEmpty();
 }

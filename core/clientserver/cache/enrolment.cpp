@@ -1,62 +1,34 @@
 #include "clientserver/cache/enrolment.h"
 
 #include "admindb/clients/items.h"
-#include "admindb/clients/mobile_devices.h"
 #include "admindb/clients/new_clients.h"
 #include "admindb/clients/newcomer_rows.h"
-#include "admindb/settings/model_info.h"
 #include "clientserver/cache/newcomer_checks.h"
 #include "clientserver/cache/preferences.h"
-#include "clientserver/cache/refused_records.h"
 #include "clientserver/cache/server_db_cache.h"
 #include "rest/django_service.h"
+#include "runtime/db/refused_records.h"
 #include "runtime/names/platforms.h"
 
 #include <ranges>
 
 namespace {
 
-struct AutoEnrolledDevice {
+struct EnrolledComputer {
     ucgid_t id;
     ucgid_t group; // 0 is the root
-    int type;
     QString machineId;
 };
 
-// Waits for the services.
-void reportEnrolled(const PendingClients& clients,
-                    const zt_rest_server::EMMZTAutoEnrolledDevices& androids, ServerDBCache& cache)
-{
-    cache.endInventoryCall(clients.ids(), clients.send());
-    if (!androids.has_enterprise_name())
-        return;
-    const NetworkReply reply =
-        ZT::DjangoService::instance().postAutoEnrollDevices(androids, loadModelInfo());
-    if (reply.status / 100 == 2)
-        logMessage(kLogInfo, "[EMM] Auto-enrollment successful.  Count enrolled: %1",
-                   androids.devices_size());
-    else
-        logMessage(kLogFatal,
-                   "[EMM] Auto-enrollment error.  Count not enrolled: %1.  Upstream said (%2): %3",
-                   androids.devices_size(), reply.status, reply.toString());
-}
-
-void announce(const std::vector<AutoEnrolledDevice>& enrolled, const PendingClients& clients,
+void announce(const std::vector<EnrolledComputer>& enrolled, const PendingClients& clients,
               ServerDBCache& cache)
 {
-    zt_rest_server::EMMZTAutoEnrolledDevices androids;
-    for (const AutoEnrolledDevice& device : enrolled) {
-        if (device.type == ItemType::EmmClient) {
-            cache.emmDevices().noteEnrolled(device.machineId);
-            (*androids.mutable_devices())[device.id] = device.machineId.toStdString();
-        }
-        emit cache.newAutoUserCreated(device.machineId, device.id);
-    }
-    const QString enterprise = cache.emmDevices().enterpriseName();
-    if (!androids.devices().empty() && !enterprise.isEmpty())
-        androids.set_enterprise_name(enterprise.toStdString());
+    for (const EnrolledComputer& computer : enrolled)
+        emit cache.newAutoUserCreated(computer.machineId, computer.id);
     cache.beginInventoryCall(clients.ids());
-    cache.enqueueTask([clients, androids, &cache] { reportEnrolled(clients, androids, cache); });
+    cache.enqueueTask([clients, &cache] { // waits for the service
+        cache.endInventoryCall(clients.ids(), clients.send());
+    });
     logMessage(kLogTrace, "[%1] Triggering a dashboard association refresh. Auto-enrolled",
                "syncData");
     ZT::DjangoService::instance().refreshDashboardAssociation("Clients auto-enrollment");
@@ -116,29 +88,6 @@ public:
         resolveConflicts(judged);
     }
 
-    void handlePhone(const ClientReport& phone)
-    {
-        if (!m_preferences->has_committed_auto_add_new_mobile_clients() ||
-            !m_cache.emmDevices().isPending(phone.machineId))
-            return logNotEnrolled(phone, *m_preferences);
-        const ucgid_t group = m_preferences->committed_auto_add_new_mobile_clients();
-        logMessage(kLogDebug,
-                   "User %1 (%2) will be added to group %3 as part of Android (EMM) auto-enroll",
-                   phone.name, phone.machineId, group);
-        ucgid_t created = 0;
-        bool isEnrolled = false;
-        const auto refusal =
-            refusalOf(m_connection, [&] { isEnrolled = enrolPhone(phone, group, created); });
-        if (isEnrolled && !refusal) {
-            m_enrolled.push_back({created, group, ItemType::EmmClient, phone.machineId});
-            return;
-        }
-        m_context.removeClient(created);
-        static LogThrottle throttle;
-        throttle.log(kLogFatal, "dbAutoLogin failed to add user %1 (%2)", phone.name.left(200),
-                     refusal.value_or(phone.machineId));
-    }
-
     void finish()
     {
         if (m_enrolled.empty())
@@ -146,8 +95,8 @@ public:
         logMessage(kLogDebug, "[%1] Insert %2 records in for auto-enrolled devices",
                    "handleNewClients", m_enrolled.size());
         std::vector<std::pair<ucgid_t, ucgid_t>> devicesAndGroups;
-        for (const AutoEnrolledDevice& device : m_enrolled)
-            devicesAndGroups.emplace_back(device.id, device.group);
+        for (const EnrolledComputer& computer : m_enrolled)
+            devicesAndGroups.emplace_back(computer.id, computer.group);
         dbAutoEnrollCreate(m_connection, devicesAndGroups);
         m_cycle.onCommit([enrolled = m_enrolled, clients = m_context.takePending(),
                           &cache = m_cache] { announce(enrolled, clients, cache); });
@@ -170,6 +119,10 @@ private:
         judged.reserve(newcomers.size());
         for (const Newcomer& newcomer : newcomers) {
             const ClientReport& report = newcomer.report;
+            if (isAndroidPlatform(report.platform)) { // these are announced
+                logNotEnrolled(report, *m_preferences);
+                continue;
+            }
             const NewcomerVerdict verdict = checks.judge(newcomer);
             if (verdict.kind == NewcomerVerdict::Known)
                 continue;
@@ -195,7 +148,7 @@ private:
         if (!m_preferences->has_committed_auto_add_new_desktop_clients())
             return std::nullopt;
         const ucgid_t group = m_preferences->committed_auto_add_new_desktop_clients();
-        if (group == 0 || isItemOfType(group, ItemType::Group))
+        if (dbIsGroupOrRoot(m_connection, group))
             return group;
         logMessage(kLogInfo, "New clients wait: group %1, to which they are to be added, is gone",
                    group);
@@ -209,8 +162,7 @@ private:
             if (computer->ucgId == 0)
                 continue;
             ids.push_back(computer->ucgId);
-            m_enrolled.push_back(
-                {computer->ucgId, group, ItemType::Client, computer->report.machineId});
+            m_enrolled.push_back({computer->ucgId, group, computer->report.machineId});
         }
         dbAddCachedClients(m_connection, ids, m_clients);
     }
@@ -232,29 +184,6 @@ private:
                 [conflicts, &cache = m_cache] { cache.conflictResolution().resolve(conflicts); });
     }
 
-    bool isItemOfType(ucgid_t id, int type) const
-    {
-        DB_UserCloneGroupItem item;
-        return dbObjectsGetItem(m_connection, id, item) == 0 && item.type == type;
-    }
-
-    bool enrolPhone(const ClientReport& phone, ucgid_t group, ucgid_t& id)
-    {
-        if (group != 0 && !isItemOfType(group, ItemType::Group))
-            return false;
-        ZT::DatabaseTransaction savepoint({}, m_connection);
-        id = dbNewAutoUser(m_context, group, phone, ItemType::EmmClient, m_state);
-        // It gives whatever bears the name, a group as well.
-        if (!isItemOfType(id, ItemType::EmmClient))
-            return false;
-        addOrUpdateMobileDevice(m_connection, id, phone.machineId);
-        if (!dbUsersAddOrUpdateMobileUser(m_connection, id, phone.machineId, phone.name, {},
-                                          ItemType::EmmClient))
-            return false;
-        savepoint.commit();
-        return true;
-    }
-
     const ZT::DatabaseConnectionPtr& m_connection;
     CachedClients& m_clients;
     ServerDBCache& m_cache;
@@ -262,7 +191,7 @@ private:
     ClientContext m_context;
     const ZTIClient::State m_state;
     const std::shared_ptr<const gpb_server::Preferences> m_preferences = gPrefs();
-    std::vector<AutoEnrolledDevice> m_enrolled;
+    std::vector<EnrolledComputer> m_enrolled;
 };
 
 } // namespace
@@ -274,14 +203,6 @@ void handleNewClients(const ZT::DatabaseConnectionPtr& connection, CachedClients
     if (newcomers.empty())
         return;
     Enrolment enrolment(connection, clients, cache, cycle);
-    std::vector<Newcomer> computers;
-    for (const Newcomer& newcomer : newcomers) {
-        if (isAndroidPlatform(newcomer.report.platform))
-            enrolment.handlePhone(newcomer.report);
-        else
-            computers.push_back(newcomer);
-    }
-    if (!computers.empty())
-        enrolment.handleComputers(computers);
+    enrolment.handleComputers(newcomers);
     enrolment.finish();
 }

@@ -1,6 +1,6 @@
-// What becomes of devices that have tried to log on without being clients, or were announced. A new
-// one gets a row in which administrators find it, and joins the model at once where the preferences
-// say so. One that resembles a client gets such a row too, as a conflict.
+// What becomes of computers that have tried to log on without being clients. A new one gets a row
+// in which administrators find it, and joins the model at once where the preferences say so. One
+// that resembles a client gets such a row too, as a conflict.
 #pragma once
 
 #include "clientserver/cache/cycle.h"

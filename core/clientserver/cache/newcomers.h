@@ -1,5 +1,5 @@
-// Devices that have logged on without being clients, or were announced, until a cycle has judged
-// them. Any thread may call.
+// Computers that have logged on without being clients, until a cycle has judged them. Any thread
+// may call.
 //
 // Each may become a row, so no machine brings many at once, nor do the boosters: the others are
 // taken up at a later logon.
@@ -15,7 +15,7 @@ struct Newcomer : MachineClaim {
     // Its certificate is another machine's: it can only be a conflict with the client that this was
     // issued to.
     bool hasForeignCertificate = false;
-    bool hasLoggedOn = true; // not only been announced, or found in the database
+    bool hasLoggedOn = true; // not only been found in the database
 
     quint64 place = 0; // in the queue
 };

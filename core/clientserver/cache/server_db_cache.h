@@ -65,7 +65,7 @@ public:
     // Decides which client of ours the device is, if any. Throws WrongSender.
     [[nodiscard]] LogonVerdict registerLogon(const ClientReport& device, const QString& version,
                                              const RequestSender& sender);
-    // A device that waits for a place in the model. False when one of that name waits already.
+    // A computer that waits for a place in the model. False when one of that name waits already.
     bool addNewClient(const ClientReport& device);
     // The inventory service has a record of the client now.
     void clearNeedsInventoryClient(ucgid_t id);
@@ -164,7 +164,7 @@ private:
     bool readModelData(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle);
     void takeCollected(Cycle& cycle, bool withNewcomers);
     void writeCollected(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle);
-    void writeClients(const ZT::DatabaseConnectionPtr& connection);
+    void writeClients(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle);
     void readClients(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle);
     void processTaskQueue();
 

@@ -2,7 +2,7 @@
 
 #include "admindb/statuses/status_batch.h"
 #include "admindb/statuses/user_status.h"
-#include "clientserver/cache/refused_records.h"
+#include "runtime/db/refused_records.h"
 #include "runtime/names/object_types.h"
 
 namespace {

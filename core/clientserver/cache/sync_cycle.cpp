@@ -2,12 +2,13 @@
 #include "admindb/locks.h"
 #include "admindb/settings/kiosk.h"
 #include "admindb/settings/model_info.h"
+#include "clientserver/cache/android_enrolment.h"
 #include "clientserver/cache/enrolment.h"
-#include "clientserver/cache/refused_records.h"
 #include "clientserver/cache/server_db_cache.h"
 #include "messaging/client_certificates.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/db/query.h"
+#include "runtime/db/refused_records.h"
 #include "runtime/text/text_forms.h"
 
 #include <QDeadlineTimer>
@@ -168,6 +169,8 @@ bool ServerDBCache::readModelData(const ZT::DatabaseConnectionPtr& connection, C
 void ServerDBCache::takeCollected(Cycle& cycle, bool withNewcomers)
 {
     m_judged = withNewcomers ? m_newcomers.take(kMostNewcomers) : std::vector<Newcomer>();
+    if (!withNewcomers)
+        m_emmDevices.forgetWaiting();
     cycle.onRollback([this] {
         m_newcomers.giveBack(std::exchange(m_judged, {}));
         Collected older; // what is left of it is freed after the lock
@@ -193,16 +196,19 @@ void ServerDBCache::writeCollected(const ZT::DatabaseConnectionPtr& connection, 
     withIndexes(connection, [&] {
         writeFilesetStatuses(connection, m_written.statuses, *m_statusModel.get());
     });
-    writeClients(connection);
+    writeClients(connection, cycle);
 }
 
 // All that goes into admin.user. Last, because consoles that lock, archive or add clients wait from
 // here until the end of the cycle.
-void ServerDBCache::writeClients(const ZT::DatabaseConnectionPtr& connection)
+void ServerDBCache::writeClients(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle)
 {
     const Collected& written = m_written;
-    if (!m_judged.empty())
+    const std::optional<ucgid_t> androidGroup = m_emmDevices.groupToJoin(connection);
+    if (!m_judged.empty() || androidGroup)
         connection->advisoryTransactionLock(kNewClientsLock);
+    if (androidGroup)
+        enrolAndroidDevices(connection, *androidGroup, *this, cycle);
     std::vector<qint64> rows; // an id beyond the column's range turns negative, and matches nothing
     for (const auto& [id, logon] : written.loginMap)
         rows.push_back(qint64(id));

@@ -26,9 +26,6 @@ TEST_F(AdminData, FindsItemsByExactNameAndId)
         "UPDATE admin.user_clone_group SET original_id = 20 WHERE id = 22;"
         "INSERT INTO admin.mobile_client_info VALUES (20, 'udid-1')");
     const auto connection = database.connection();
-    EXPECT_EQ(dbObjectsGetIDByName(connection, "iPad"), 20u);
-    EXPECT_EQ(dbObjectsGetIDByName(connection, "ipad"), 0u);
-
     const auto items = dbUserClientsGroupsData(connection, {20, 22, 99});
     ASSERT_EQ(items.size(), 2u);
     EXPECT_EQ(items.at(20).ShortDebugString(),

@@ -61,7 +61,7 @@ TEST_F(NewClients, AreRefusedWithoutATrace)
         {{.name = "PC1"}, kItemExists},
         {{.name = "free", .serial = "C02ABC"}, kSerialExists},
         {{.name = "PC1", .serial = "C02ABC"}, kItemExists}, // the older item decides
-        {{.type = tablet, .name = "pc1", .serial = "C02ABC", .mayShareName = true}, kSerialExists},
+        {{.type = tablet, .name = "pc1", .serial = "C02ABC"}, kSerialExists},
         {{.name = "Waiting", .platform = 'W'}, kNameOfNewClient},
         {{.name = "known", .platform = 'L'}, kNameOfEnrolledClient},
         {{.name = "twice", .platform = 'W'}, kItemExists},
@@ -231,9 +231,8 @@ TEST_F(NewClients, MobileDevicesAreKnownByTheirUdid)
                  "INSERT INTO public.ios_device (udid, device_type, auth_username) VALUES "
                  "('u30', 2, 'Kim'), ('stranger', 1, NULL);"
                  "INSERT INTO admin.user (name, unique_machine_id) VALUES ('phone', 'u31')");
-    addOrUpdateMobileDevice(connection, 30, "old");
-    addOrUpdateMobileDevice(connection, 30, "u30");
-    addOrUpdateMobileDevice(connection, 31, "u31");
+    addOrUpdateMobileDevices(connection, {{30, "old"}, {99, "stranger"}}); // 99 is no item any more
+    addOrUpdateMobileDevices(connection, {{30, "u30"}, {31, "u31"}});
     dbAutoEnrollCreate(connection, {{30, 10}, {31, 0}});
     EXPECT_EQ(read("SELECT count(*) || ' ' || sum(parent_ucg_id) FROM admin.auto_enrolled_device"),
               "2 10");
@@ -241,6 +240,7 @@ TEST_F(NewClients, MobileDevicesAreKnownByTheirUdid)
     zt_rest_server::IOSDeviceList waiting;
     getMobileClientIOSDeviceList(connection, waiting);
     EXPECT_EQ(waiting.ShortDebugString(), "devices { udid: \"stranger\" }");
+    database.run("DELETE FROM admin.mobile_client_info WHERE ucg_id = 99");
     std::unordered_map<ucgid_t, MobileData> data;
     getMobileData(connection, data, [](const QString& udid) { return "Owner of " + udid; });
     EXPECT_EQ(data.at(30).auth_username, "Kim");
@@ -250,17 +250,19 @@ TEST_F(NewClients, MobileDevicesAreKnownByTheirUdid)
     ASSERT_EQ(statuses.userstatus_size(), 1) << "the phone logs on as a desktop";
     EXPECT_EQ(statuses.userstatus(0).uniquemachineid(), "u30");
 
-    const QString digest = dbMobileDevicesDigest(connection);
-    database.run("UPDATE public.ios_device SET auth_username = 'Alex' WHERE udid = 'u30'");
-    EXPECT_NE(dbMobileDevicesDigest(connection), digest);
+    for (const char* change : {
+             "UPDATE public.ios_device SET auth_username = 'Alex' WHERE udid = 'u30'",
+             "UPDATE public.ios_device SET device_name = 'iPad' WHERE udid = 'stranger'",
+             "INSERT INTO public.ios_preferences "
+             "VALUES ('committed_auto_add_new_mobile_clients', '10')",
+         }) {
+        const QString digest = dbMobileDevicesDigest(connection);
+        database.run(change);
+        EXPECT_NE(dbMobileDevicesDigest(connection), digest) << change;
+    }
 
-    // A refused row leaves the caller's transaction whole.
-    database.run("ALTER TABLE admin.mobile_user ADD CHECK (ucg_id <> 31)");
-    ZT::DatabaseTransaction transaction({}, connection);
-    EXPECT_FALSE(dbUsersAddOrUpdateMobileUser(connection, 31, "u31", "phone", {}, 38));
-    EXPECT_TRUE(dbUsersAddOrUpdateMobileUser(connection, 30, "old", "pad", {}, 24));
-    EXPECT_TRUE(dbUsersAddOrUpdateMobileUser(connection, 30, "u30", "other", {}, 38));
-    transaction.commit();
+    dbUsersAddOrUpdateMobileUsers(connection, {{30, "old"}}, true);
+    dbUsersAddOrUpdateMobileUsers(connection, {{30, "u30"}, {31, "u31"}}, false);
     EXPECT_EQ(dbGetMobileUsersByType(connection, {}), (MobileUsersByType{{24, {{30, "u30"}}}}));
     EXPECT_TRUE(dbGetMobileUsersByType(connection, {31}).empty());
 }

@@ -1,5 +1,5 @@
-// What a cycle can't write comes back in the next one, so one record that the database refuses
-// would stop every cycle for ever. These drop that record, and only that.
+// What can't be written comes back at the next attempt, so one record that the database refuses
+// would stop all others for ever. These drop that record, and only that.
 #pragma once
 
 #include "runtime/db/transaction.h"
@@ -36,24 +36,34 @@ template <typename Work>
 }
 
 // Hands all `records` to `write` at once. When that is refused it tries their halves, down to the
-// single ones, which go to the log: `what` they are, and the client that `clientOf` names.
-template <typename Record, typename Write, typename ClientOf>
+// single ones: `onRefused` gets each of them, with the reason.
+template <typename Record, typename Write, typename OnRefused>
 void writeAllButRefused(const ZT::DatabaseConnectionPtr& connection,
-                        std::span<const Record> records, const Write& write, const char* what,
-                        const ClientOf& clientOf)
+                        std::span<const Record> records, const Write& write,
+                        const OnRefused& onRefused)
 {
     if (records.empty())
         return;
     const auto reason = refusalOf(connection, [&] { write(records); });
     if (!reason)
         return;
-    if (records.size() == 1) {
-        static LogThrottle throttle;
-        throttle.log(kLogFatal, "The %1 of client %2 can't be written: %3", what,
-                     std::invoke(clientOf, records.front()), *reason);
-        return;
-    }
+    if (records.size() == 1)
+        return onRefused(records.front(), *reason);
     const size_t half = records.size() / 2;
-    writeAllButRefused(connection, records.first(half), write, what, clientOf);
-    writeAllButRefused(connection, records.subspan(half), write, what, clientOf);
+    writeAllButRefused(connection, records.first(half), write, onRefused);
+    writeAllButRefused(connection, records.subspan(half), write, onRefused);
+}
+
+// The same with a line in the log: `what` is refused, and of which client, by `clientOf`.
+template <typename Record, typename Write, typename ClientOf>
+void writeAllButRefused(const ZT::DatabaseConnectionPtr& connection,
+                        std::span<const Record> records, const Write& write, const char* what,
+                        const ClientOf& clientOf)
+{
+    writeAllButRefused(connection, records, write,
+                       [&](const Record& record, const QString& reason) {
+                           static LogThrottle throttle;
+                           throttle.log(kLogFatal, "The %1 of client %2 can't be written: %3", what,
+                                        std::invoke(clientOf, record), reason);
+                       });
 }
