@@ -22,30 +22,34 @@ constexpr int kChromebook = ItemType::ChromebookClient;
 struct Story {
     const char* serial;
     int type;
-    const char* enteredAs;  // by an administrator, into the group 10, before it enrols
+    const char* entered;    // by an administrator, into the group 10: before or after it enrols
     const char* afterwards; // once it has a client: rename, delete and reset, which gives a new id
     const char* end;        // its client's name, group and device id, and whether it is the same
 };
 
 // Devices that nobody has entered join the group 12.
 constexpr Story kStories[] = {
-    {"A1", kApple, "", "", "iPad A1/12/A1-1 same"},
-    {"A2", kApple, "Cart 2", "", "Cart 2/10/A2-1 same"},
-    {"A3", kApple, "", "rename", "Desk/12/A3-1 same"},
-    {"A4", kApple, "", "reset", "iPad A4/12/A4-2 same"},
-    {"A5", kApple, "Cart 5", "rename reset", "Desk/10/A5-2 same"},
-    {"A6", kApple, "", "delete", "iPad A6/12/A6-1 new"},
-    {"A7", kApple, "Cart 7", "delete reset", "iPad A7/12/A7-2 new"},
+    {"A1", kApple, "", "", "iPad/12/A1-1 same"},
+    {"A2", kApple, "before", "", "Cart/10/A2-1 same"},
+    {"A3", kApple, "after", "", "Cart/10/A3-1 same"},
+    {"A4", kApple, "before, rename", "reset", "Desk/10/A4-2 same"},
+    {"A5", kApple, "", "rename", "Desk/12/A5-1 same"},
+    {"A6", kApple, "", "reset", "iPad/12/A6-2 same"},
+    {"A7", kApple, "after", "rename, reset", "Desk/10/A7-2 same"},
+    {"A8", kApple, "", "delete", "iPad/12/A8-1 new"},
+    {"A9", kApple, "before", "delete, reset", "iPad/12/A9-2 new"},
     {"B1", kAndroid, "", "", "B1-1/12/B1-1 same"},
-    {"B2", kAndroid, "Cart 2", "", "Cart 2/10/B2-1 same"},
-    {"B3", kAndroid, "", "rename", "Desk/12/B3-1 same"},
-    {"B4", kAndroid, "", "reset", "B4-1/12/B4-2 same"},
-    {"B5", kAndroid, "Cart 5", "rename reset", "Desk/10/B5-2 same"},
-    {"B6", kAndroid, "", "delete", "B6-1/12/B6-1 new"},
-    {"B7", kAndroid, "Cart 7", "delete reset", "B7-2/12/B7-2 new"},
-    {"C1", kChromebook, "Cart 1", "", "Cart 1/10 same"},
-    {"C2", kChromebook, "Cart 2", "rename", "Desk/10 same"},
-    {"C3", kChromebook, "Cart 3", "delete", "again/10 new"},
+    {"B2", kAndroid, "before", "", "Cart/10/B2-1 same"},
+    {"B3", kAndroid, "after", "", "Cart/10/B3-1 same"},
+    {"B4", kAndroid, "before, rename", "reset", "Desk/10/B4-2 same"},
+    {"B5", kAndroid, "", "rename", "Desk/12/B5-1 same"},
+    {"B6", kAndroid, "", "reset", "B6-1/12/B6-2 same"},
+    {"B7", kAndroid, "after", "rename, reset", "Desk/10/B7-2 same"},
+    {"B8", kAndroid, "", "delete", "B8-1/12/B8-1 new"},
+    {"B9", kAndroid, "before", "delete, reset", "B9-2/12/B9-2 new"},
+    {"C1", kChromebook, "before", "", "Cart/10 same"},
+    {"C2", kChromebook, "before", "rename", "Desk/10 same"},
+    {"C3", kChromebook, "before", "delete", "Cart/10 new"},
 };
 
 struct School : Administrator {
@@ -53,16 +57,31 @@ struct School : Administrator {
     {
         run("INSERT INTO admin.preferences (id) VALUES (1);"
             "INSERT INTO admin.user_clone_group (id, type, name) VALUES (10, 14, 'Carts'), "
-            "(12, 14, 'New')");
+            "(12, 14, 'New');"
+            "INSERT INTO admin.user_clone_group (id, type, name, serial_or_mac) "
+            "VALUES (13, 13, 'PC', 'PC-1')");
     }
 
-    void enter(int type, const QString& name, const QString& serial)
+    void enter(const Story& story, const QString& deviceId = {})
     {
         const QByteArray list = bytesOf<UserClientGroupCloneDataList>(
-            fillText("userData { id: 0 type: %1 name: '%2' SerialOrMAC: '%3' parent_id: 10 }", type,
-                     name, serial));
+            fillText("userData { id: 0 type: %1 name: 'Cart' SerialOrMAC: '%2' parent_id: 10 "
+                     "mobile_info { device_id: '%3' } }",
+                     story.type, story.serial, deviceId));
         EXPECT_EQ(resultOf(server.connect(key)->ask(ZTS_NEW_USERS, {}, list)), admin_result::kDone)
-            << serial.toStdString();
+            << story.serial;
+    }
+    // As the web application does it: only the item changes.
+    void rename(const Story& story)
+    {
+        run(fillText("UPDATE admin.user_clone_group SET name = 'Desk' WHERE serial_or_mac = '%1'",
+                     story.serial));
+    }
+    void enrolApple(const QString& serial)
+    {
+        run(fillText("INSERT INTO public.ios_device (udid, device_name, serial_number) "
+                     "VALUES ('%1-1', 'iPad', '%1')",
+                     serial));
     }
     void publish(const char* subject, const QJsonObject& body)
     {
@@ -99,43 +118,60 @@ TEST(MobileDevices, StayOneClientEach)
         return;
     School school;
     Companion& companion = *school.server.system.companion;
-    ASSERT_TRUE(school.clientServer.waitForLog("ZT Server Process: now listening", 60000));
+    const auto hasLogged = [](ServerProcess& process, const char* text) {
+        return process.waitForLog(text, 60000);
+    };
+    ASSERT_TRUE(hasLogged(school.clientServer, "ZT Server Process: now listening"));
     for (const Story& story : kStories) {
-        if (*story.enteredAs)
-            school.enter(story.type, story.enteredAs, story.serial);
+        const QString entered = story.entered;
+        if (entered.contains("before"))
+            school.enter(story);
+        if (entered.contains("rename"))
+            school.rename(story);
     }
-    const int entered = school.count();
 
-    // They enrol while new devices aren't added, and a service fails.
+    // They enrol while new devices aren't added. One has a computer's serial, and a service fails.
     const char* const kEnterprise = "GET android/emm/enterprise";
     companion.change(kEnterprise, {{"status", 503}});
-    QJsonObject androids;
+    QJsonObject androids{{"odd", "PC-1"}};
     for (const Story& story : kStories) {
         const QString serial = story.serial;
         if (story.type == kAndroid)
             androids[serial + "-1"] = serial;
         else if (story.type == kApple)
-            school.run(fillText("INSERT INTO public.ios_device (udid, device_name, serial_number) "
-                                "VALUES ('%1-1', 'iPad %1', '%1')",
-                                serial));
+            school.enrolApple(serial);
+        if (QString(story.entered).contains("after"))
+            school.enter(story, serial + "-1");
     }
+    const int before = school.count();
     school.publish(nats_subjects::kEmmNewUpstreamDevices, androids);
     ASSERT_TRUE(waitFor([&] { return !companion.requests(kEnterprise).isEmpty(); }));
     companion.change(kEnterprise,
                      {{"json", QJsonDocument::fromJson(R"([{"name": "Works"}])").array()}});
-    ASSERT_TRUE(waitFor(
-        [&] { return companion.requests(kEnterprise).last()["status"].toInt() == 200; }, 60000));
-    school.publish(nats_subjects::kServerUpdateModelFinished, {});
-    EXPECT_TRUE(
-        school.clientServer.waitForLog("7 Android devices wait for an administrator", 60000));
+    const auto isAnnounced = [&](int times) {
+        const auto isAnswered = [](const QJsonObject& one) { return one["status"].toInt() == 200; };
+        const bool isKnown = waitFor(
+            [&] {
+                return std::ranges::count_if(companion.requests(kEnterprise), isAnswered) == times;
+            },
+            60000);
+        school.publish(nats_subjects::kServerUpdateModelFinished, {}); // ends the wait for a cycle
+        return isKnown;
+    };
+    ASSERT_TRUE(isAnnounced(1));
+    EXPECT_TRUE(hasLogged(school.clientServer, "10 Android devices wait for an administrator"));
 
     // To a group that is gone, and to one that exists. Nobody asks for them.
     school.addNewDevicesTo("999");
-    EXPECT_TRUE(school.server.process.waitForLog("7 Apple devices wait: group 999,", 60000));
-    EXPECT_TRUE(school.clientServer.waitForLog("7 Android devices wait: group 999,"));
-    EXPECT_EQ(school.count(), entered);
+    EXPECT_TRUE(hasLogged(school.server.process, "7 Apple devices wait: group 999,"));
+    EXPECT_TRUE(hasLogged(school.clientServer, "10 Android devices wait: group 999,"));
+    EXPECT_EQ(school.count(), before);
+    const char* const kRecords = "POST inv/api/v1/client/update_or_create/*";
+    companion.change(kRecords, {{"status", 503}});
     school.addNewDevicesTo("12");
-    ASSERT_TRUE(waitFor([&] { return school.count() == entered + 8; }, 60000)) << school.count();
+    ASSERT_TRUE(waitFor([&] { return school.count() == before + 8; }, 60000)) << school.count();
+    EXPECT_TRUE(hasLogged(school.clientServer, "dbAutoLogin failed to add user odd (PC-1): "));
+    companion.change(kRecords, {});
 
     std::map<std::string, std::string> ids;
     androids = {};
@@ -145,9 +181,7 @@ TEST(MobileDevices, StayOneClientEach)
         const bool isReset = afterwards.contains("reset");
         ids[story.serial] = school.idOf(story);
         if (afterwards.contains("rename"))
-            school.run(fillText("UPDATE admin.user_clone_group SET name = 'Desk' "
-                                "WHERE serial_or_mac = '%1'",
-                                serial));
+            school.rename(story);
         if (afterwards.contains("delete"))
             school.run(
                 fillText("DELETE FROM admin.user_clone_group WHERE serial_or_mac = '%1'", serial));
@@ -157,26 +191,48 @@ TEST(MobileDevices, StayOneClientEach)
         else if (story.type == kAndroid)
             androids[serial + (isReset ? "-2" : "-1")] = serial;
         else if (story.type == kChromebook)
-            school.enter(kChromebook, "again", serial);
+            school.enter(story);
     }
     school.publish(nats_subjects::kEmmNewUpstreamDevices, androids);
-    EXPECT_EQ(
-        resultOf(school.server.connect(school.key)->ask(ZTS_ADD_AUTO_ENROLL_EVAL_SMART_GROUPS)),
-        admin_result::kDone);
-    EXPECT_TRUE(waitFor([&] { return school.clientOf(kStories[13]) == "B7-2/12/B7-2"; }, 60000));
+    const auto addApples = [&] {
+        const auto console = school.server.connect(school.key);
+        EXPECT_EQ(resultOf(console->ask(ZTS_ADD_AUTO_ENROLL_EVAL_SMART_GROUPS)),
+                  admin_result::kDone);
+    };
+    addApples();
+    EXPECT_TRUE(waitFor(
+        [&] {
+            return school.read("SELECT count(*) FROM admin.mobile_client_info "
+                               "WHERE udid = 'B9-2'") == "1";
+        },
+        60000));
     for (const Story& story : kStories)
         EXPECT_EQ(school.clientOf(story) +
                       (school.idOf(story) == ids[story.serial] ? " same" : " new"),
                   story.end)
-            << story.serial << ", " << story.enteredAs << ", " << story.afterwards;
+            << story.serial << " " << story.entered << "; " << story.afterwards;
 
-    // The services learn which client a reset phone is.
-    const QString known = fillText("\"zephtor_id\":%1", ids["B4"]);
-    EXPECT_TRUE(waitFor([&] {
-        const auto sent = companion.requests("POST inv/api/v1/client/update_or_create/*");
+    // The inventory service learns of all, also of the new id of one that was reset.
+    const auto isRecorded = [&](const char* device, const std::string& client) {
+        const QString id = fillText("\"zephtor_id\":%1", client);
+        const auto sent = companion.requests(kRecords);
         return std::any_of(sent.begin(), sent.end(), [&](const QJsonObject& request) {
             const QString body = request["body"].toString();
-            return body.contains("\"B4-2\"") && body.contains(known);
+            return request["status"].toInt() == 200 && body.contains(id) &&
+                   body.contains(fillText("\"%1\"", device));
         });
-    }));
+    };
+    for (const auto& [device, serial] :
+         {std::pair("A1-1", "A1"), {"B1-1", "B1"}, {"A6-2", "A6"}, {"B6-2", "B6"}})
+        EXPECT_TRUE(waitFor([&] { return isRecorded(device, ids[serial]); }, 60000)) << device;
+
+    // Off again.
+    const int all = school.count();
+    school.addNewDevicesTo("NULL");
+    school.enrolApple("A10");
+    addApples();
+    school.publish(nats_subjects::kEmmNewUpstreamDevices, {{"B10-1", "B10"}});
+    ASSERT_TRUE(isAnnounced(3));
+    EXPECT_TRUE(hasLogged(school.clientServer, "|1 Android devices wait for an administrator"));
+    EXPECT_EQ(school.count(), all);
 }

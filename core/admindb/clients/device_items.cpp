@@ -4,7 +4,7 @@
 #include "admindb/clients/inventory_record.h"
 #include "admindb/clients/mobile_devices.h"
 #include "admindb/result_codes.h"
-#include "runtime/db/query.h"
+#include "runtime/db/read_row.h"
 #include "runtime/log_throttle.h"
 
 #include <ranges>
@@ -82,14 +82,17 @@ private:
             " gc.id");
         records.bindValues(ids(), serials());
         while (records.next()) {
-            Entry& entry = m_entries.at(records.valueULongLong(0) - 1);
-            entry.recordedItem = records.valueULongLong(1);
-            entry.recordedName = records.valueString(2);
-            if (const QString platform = records.valueString(4); !platform.isEmpty())
+            quint64 place = 0;
+            ucgid_t item = 0;
+            QString name, id, platform;
+            ZT::readRow(records, place, item, name, id, platform);
+            Entry& entry = m_entries.at(place - 1);
+            entry.recordedItem = item;
+            entry.recordedName = name;
+            if (!platform.isEmpty())
                 entry.device.platform = platform;
             // Before it enrols, the record has its serial in place of an id.
-            if (const QString id = records.valueString(3);
-                entry.device.id.isEmpty() && id != entry.serial)
+            if (entry.device.id.isEmpty() && id != entry.serial)
                 entry.device.id = id;
         }
     }
@@ -156,9 +159,9 @@ private:
                     continue;
                 static LogThrottle throttle;
                 throttle.log(kLogInfo,
-                             "The device with the serial %1 doesn't become %2: it has enrolled "
-                             "later as %3",
-                             entry.serial, device.id, entry.presentId);
+                             "%1 is left out: the device with the serial %2 has enrolled later "
+                             "under another id",
+                             device.id, entry.serial);
                 if (isChange)
                     device.id = entry.presentId;
             }

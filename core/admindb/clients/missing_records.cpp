@@ -1,7 +1,7 @@
 #include "admindb/clients/missing_records.h"
 
 #include "admindb/clients/device_items.h"
-#include "runtime/db/query.h"
+#include "runtime/db/read_row.h"
 
 PendingClients dbDevicesWithoutRecord(const ZT::DatabaseConnectionPtr& connection)
 {
@@ -14,12 +14,12 @@ PendingClients dbDevicesWithoutRecord(const ZT::DatabaseConnectionPtr& connectio
     devices.bindValues(int(ItemType::IosClient), int(ItemType::EmmClient));
     PendingClients missing;
     while (devices.next()) {
-        const DB_UserCloneGroupItem item{.id = devices.valueULongLong(0),
-                                         .name = devices.valueString(2),
-                                         .type = devices.valueInt(1),
-                                         .serial_or_mac = devices.valueString(3),
-                                         .state = ucgStateFromDbValue(devices.valueInt(4))};
-        missing.clients.push_back(deviceRecord(item, devices.valueString(5), false));
+        DB_UserCloneGroupItem item;
+        int state = 0;
+        QString udid;
+        ZT::readRow(devices, item.id, item.type, item.name, item.serial_or_mac, state, udid);
+        item.state = ucgStateFromDbValue(state);
+        missing.clients.push_back(deviceRecord(item, udid, false));
     }
     return missing;
 }

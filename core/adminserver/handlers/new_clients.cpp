@@ -95,10 +95,10 @@ void reportAddedDevices()
                    kNewUsers, reply.status, reply.toString());
 }
 
-void logSkipped(const MobileDevice& device, const QString& reason)
+void logSkipped(int level, const MobileDevice& device, const QString& reason)
 {
     static LogThrottle throttle;
-    throttle.log(kLogFatal, "[%1]: skipping auto-add of iOS device serial=%2: %3", kAutoAdd,
+    throttle.log(level, "[%1]: skipping auto-add of iOS device serial=%2: %3", kAutoAdd,
                  device.item.serial_or_mac, reason);
 }
 
@@ -120,21 +120,29 @@ std::vector<MobileDevice> devicesIn(zt_rest_server::IOSDeviceList& list,
     return waiting;
 }
 
-void addDevices(ClientContext& context, std::vector<MobileDevice>& waiting)
+// Adds devices of the first piece that has some to add: consoles wait meanwhile. False when there
+// are further pieces.
+bool addDevices(ClientContext& context, std::span<MobileDevice> waiting)
 {
-    std::vector<MobileDevice*> devices;
-    for (MobileDevice& device : waiting)
-        devices.push_back(&device);
-    dbFindDeviceItems(context.connection(), devices);
-    std::erase_if(devices, [](const MobileDevice* device) {
-        if (device->refusal != 0)
-            logSkipped(*device, adminErrorText(device->refusal));
-        return device->refusal != 0 || device->isOutdated;
-    });
-    writeAllButRefused<MobileDevice*>(
-        context.connection(), devices,
-        [&](MobileDevices some) { dbWriteDeviceItems(context, some, true); },
-        [](const MobileDevice* device, const QString& reason) { logSkipped(*device, reason); });
+    while (!waiting.empty() && context.pendingCount() == 0) {
+        std::vector<MobileDevice*> devices;
+        for (MobileDevice& device : waiting.first(std::min(waiting.size(), kMostDevicesAtOnce)))
+            devices.push_back(&device);
+        waiting = waiting.subspan(devices.size());
+        dbFindDeviceItems(context.connection(), devices);
+        std::erase_if(devices, [](const MobileDevice* device) {
+            if (device->refusal != 0)
+                logSkipped(kLogInfo, *device, adminErrorText(device->refusal));
+            return device->refusal != 0 || device->isOutdated;
+        });
+        writeAllButRefused<MobileDevice*>(
+            context.connection(), devices,
+            [&](MobileDevices some) { dbWriteDeviceItems(context, some, true); },
+            [](const MobileDevice* device, const QString& reason) {
+                logSkipped(kLogFatal, *device, reason);
+            });
+    }
+    return waiting.empty();
 }
 
 void describeAddedDevice(Entry& entry, const DB_UserCloneGroupItem& item,
@@ -246,11 +254,8 @@ void adminProcessAddAutoEnrolledEvalSmartGroups(ZT::AdminRequestData& request,
         return;
     }
     connection->advisoryTransactionLock(kNewClientsLock);
-    const bool areAll = waiting.size() <= kMostDevicesAtOnce;
-    waiting.resize(std::min(waiting.size(), kMostDevicesAtOnce));
     ClientContext context(connection, true);
-    addDevices(context, waiting);
-    if (!areAll && context.pendingCount() > 0)
+    if (!addDevices(context, waiting))
         request.addDeferredAction(
             [] { scheduleSingleRequest(gpb_server::ZTS_ADD_AUTO_ENROLL_EVAL_SMART_GROUPS); });
 
