@@ -88,6 +88,27 @@ void followSessions(msg::nats::MessagingController& controller)
                      &AdminTimer::instance(), onUsersChanged);
 }
 
+// An empty notice may be any device's doing, and all devices lose their connection. So it waits
+// until the last restart was ten minutes ago.
+void restartNatsSoon(const msg::Message& notice)
+{
+    static QDeadlineTimer rest;
+    static QTimer* const next = [] {
+        auto* const timer = new QTimer(&AdminTimer::instance());
+        timer->setSingleShot(true);
+        timer->callOnTimeout([] {
+            rest = QDeadlineTimer(10min);
+            admin_threads::runOnceInBackground(QStringLiteral("restart NATS"), restartNats);
+        });
+        return timer;
+    }();
+    const bool waits = notice.data.isEmpty() && !rest.hasExpired();
+    if (waits && !next->isActive())
+        logMessage(kLogWarn, "NATS has just been restarted: the next restart waits");
+    if (!waits || !next->isActive())
+        next->start(waits ? std::chrono::milliseconds(rest.remainingTime()) : 0ms);
+}
+
 } // namespace
 
 bool adminProcessMain(ZTServerApplication& application, msg::nats::MessagingController& controller)
@@ -123,10 +144,7 @@ bool adminProcessMain(ZTServerApplication& application, msg::nats::MessagingCont
     msg::nats::subscribe(controller, {{}, {}, nats_subjects::kApiContentPackImported},
                          &AdminTimer::instance(), recordContentPackImport);
     msg::nats::subscribe(controller, {{}, {}, nats_subjects::kServerRestartNats},
-                         &AdminTimer::instance(), [](const msg::Message&) {
-                             admin_threads::runOnceInBackground(QStringLiteral("restart NATS"),
-                                                                restartNats);
-                         });
+                         &AdminTimer::instance(), restartNatsSoon);
     startSmartGroups(controller);
     initAdminSystemMetrics(connection);
     AdminTimer::instance().start();

@@ -23,7 +23,7 @@
 #include "rest/django_service.h"
 #include "rest/inventory_client.h"
 #include "runtime/db/database_mgr.h"
-#include "runtime/log.h"
+#include "runtime/log_throttle.h"
 #include "runtime/names/nats_subjects.h"
 #include "runtime/paths.h"
 #include "runtime/process/crash_handler.h"
@@ -134,7 +134,12 @@ void followModelUpdates(ZTServerApplication& application,
         controller, {{}, {}, "server.*"}, &application,
         [](const msg::Message& message) {
             if (message.subject == nats_subjects::kServerUpdateModelStarted) {
-                ZT::SslServer::instance().pauseAccepting(true);
+                static LogThrottle throttle;
+                if (message.data.isEmpty() && wasPausedForNothing())
+                    throttle.log(kLogWarn, "Accepting connections all the same: the last such "
+                                           "notice was followed by no update of the model");
+                else
+                    ZT::SslServer::instance().pauseAccepting(true);
             } else if (message.subject == nats_subjects::kServerUpdateModelFinished) {
                 ServerDBCache::instance().markModelChanged();
                 ZT::SslServer::instance().pauseAccepting(false);

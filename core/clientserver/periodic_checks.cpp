@@ -21,6 +21,8 @@
 #include <QElapsedTimer>
 #include <QScopeGuard>
 
+#include <atomic>
+
 namespace {
 
 constexpr int kPeriodMs = 1000;
@@ -28,6 +30,10 @@ constexpr std::chrono::seconds kExchangePeriod{30};
 constexpr std::chrono::seconds kAfterFailure{10};
 constexpr std::chrono::seconds kLongestPauseWithoutUpdate{30};
 constexpr std::chrono::seconds kLongestWaitForTasks{10};
+
+using Clock = std::chrono::steady_clock;
+constexpr std::chrono::minutes kDoubt{10};
+std::atomic<Clock::time_point> doubtsPausesUntil{Clock::time_point::min()};
 
 void onTerminate(int)
 {
@@ -55,6 +61,7 @@ void endForgottenPause()
     if (server.pausedFor() < kLongestPauseWithoutUpdate || isModelBeingRewritten())
         return;
     logMessage(kLogWarn, "Nobody updates the model, accepting connections again");
+    doubtsPausesUntil = Clock::now() + kDoubt;
     server.pauseAccepting(false);
 }
 
@@ -103,6 +110,11 @@ void runCycle(const char* name, const std::function<void(const ZT::DatabaseConne
     } catch (const ZT::DatabaseSQLException&) {
         // It stands in the log. The cycle has succeeded, and nobody may take it for failed.
     }
+}
+
+bool wasPausedForNothing()
+{
+    return Clock::now() < doubtsPausesUntil.load();
 }
 
 void installClientServerSignalHandlers()

@@ -40,6 +40,10 @@ private:
 void runCycle(const char* name, const std::function<void(const ZT::DatabaseConnectionPtr&)>& first,
               bool mayWait = true);
 
+// Whether nobody has updated the model in a pause of the last ten minutes. Any device can have the
+// bus ask for another, by an empty notice. Any thread may call.
+bool wasPausedForNothing();
+
 // SIGINT and SIGTERM end the process in order, and in time; SIGHUP reads the ports again, SIGQUIT
 // is left to the quit watch.
 void installClientServerSignalHandlers();

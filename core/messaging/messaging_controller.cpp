@@ -367,11 +367,38 @@ void MessagingController::addEncryptedSubject(const QByteArray& pattern)
     d->encrypted.insert(pattern, QRegularExpression(QString::fromUtf8(pattern)));
 }
 
+namespace {
+
+// Any device can have the bus send empty notices without end. One that waits for the subscription's
+// thread stands for all that come meanwhile.
+std::function<void(const Message&)> queuedOnce(Subscription* subscription,
+                                               std::function<void(const Message&)> handler)
+{
+    return [=, isWaiting = std::make_shared<std::atomic<bool>>(false)](const Message& message) {
+        const bool isEmpty = message.data.isEmpty() && message.replySubject().isEmpty() &&
+                             message.subject == subscription->subject().subject;
+        if (isEmpty && isWaiting->exchange(true))
+            return;
+        const auto handle = [=] {
+            if (isEmpty)
+                *isWaiting = false;
+            handler(message);
+        };
+        QMetaObject::invokeMethod(subscription, handle, Qt::QueuedConnection);
+    };
+}
+
+} // namespace
+
 Subscription* subscribe(MessagingControllerBase& controller, const Subject& subject,
                         QObject* context, std::function<void(const Message&)> handler,
                         Qt::ConnectionType type)
 {
     Subscription* const subscription = makeSubscription(subject).release();
+    if (type == Qt::AutoConnection && subject.stream.isEmpty()) {
+        handler = queuedOnce(subscription, std::move(handler));
+        type = Qt::DirectConnection;
+    }
     QObject::connect(subscription, &Subscription::messageReceived, context, std::move(handler),
                      type);
     subscription->moveToThread(context->thread());

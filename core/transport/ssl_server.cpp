@@ -157,11 +157,11 @@ bool Acceptor::checkNotifiers()
 
 void Acceptor::pauseAccepting(bool pause)
 {
-    m_paused = pause;
-    if (pause)
-        m_pauseTimer.start(socketTimes().longestPause, this);
-    else
+    if (!pause)
         m_pauseTimer.stop();
+    else if (!m_paused)
+        m_pauseTimer.start(socketTimes().longestPause, this);
+    m_paused = pause;
     checkNotifiers();
 }
 
@@ -257,10 +257,10 @@ void SslServer::shutdown()
 bool SslServer::pauseAccepting(bool pause)
 {
     const std::lock_guard lock(m_mutex);
-    if (pause)
-        m_pausedAt = std::chrono::steady_clock::now();
-    else
+    if (!pause)
         m_pausedAt.reset();
+    else if (!m_pausedAt)
+        m_pausedAt = std::chrono::steady_clock::now();
     return m_acceptor &&
            QMetaObject::invokeMethod(
                m_acceptor, [acceptor = m_acceptor, pause] { acceptor->pauseAccepting(pause); },

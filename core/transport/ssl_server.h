@@ -93,7 +93,7 @@ public:
 
     // Doesn't wait for the acceptor's thread. False while there is nothing to pause.
     bool pauseAccepting(bool pause);
-    // How long ago the pause was last asked for that nobody has ended; 0 without one.
+    // How long ago a pause was asked for that nobody has ended since; 0 without one.
     std::chrono::milliseconds pausedFor() const;
 
     const Acceptor* acceptor() const; // to ask for its ports

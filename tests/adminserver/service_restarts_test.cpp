@@ -81,6 +81,8 @@ TEST(ServiceRestarts, RunTheHostsTool)
     answers.close();
     EXPECT_EQ(resultOf(console->ask(ZTS_RESTART_WEB_SERVICES)), 3);
     EXPECT_EQ(resultOf(console->ask(ZTS_RESTART_GRAFANA_SERVICE)), 3);
+    ASSERT_EQ(natsConnection_PublishString(feed.bus(), "server.restart_nats", ""), NATS_OK);
+    EXPECT_TRUE(server.process.waitForLog("the next restart waits"));
     restartOverTheBus("Failed to restart NATS services with error: port in use");
     const QByteArray log = server.process.log();
     EXPECT_TRUE(log.contains("Failed to restart web services with error: no such site"));

@@ -133,4 +133,28 @@ TEST_F(StreamAnswers, ArentNotices)
     EXPECT_EQ(heard, QList<QByteArray>{"server.update_model_started {}"});
 }
 
+TEST_F(StreamAnswers, ThatAreEmptyDontPileUp)
+{
+    constexpr char kNotice[] = "server.mdm_config_changed";
+    int handled = 0;
+    QObject context;
+    msg::nats::subscribe(*server, {{}, {}, kNotice}, &context,
+                         [&](const msg::Message&) { ++handled; });
+    const Spy published(bus, kNotice);
+    const auto flood = [&](int count) {
+        for (int i = 0; i < count; ++i)
+            ask("$JS.ACK.user-notifications-stream.c.1.1.1.1.0", "", kNotice); // with a receipt
+    };
+    ask("$JS.API.CONSUMER.DURABLE.CREATE.user-notifications-stream.c", kConsumer + R"("c"}})",
+        "_INBOX.mine");
+    flood(500);
+    // This thread has handled none yet.
+    ASSERT_TRUE(waitFor([&] { return published.count() == 500; }));
+    EXPECT_TRUE(waitFor([&] { return handled > 0; }));
+    EXPECT_LT(handled, 50);
+    const int before = handled;
+    flood(1);
+    EXPECT_TRUE(waitFor([&] { return handled > before; }));
+}
+
 } // namespace

@@ -60,6 +60,10 @@ TEST(OldNews, EndsWithTheNextCycles)
     companion.stop();
     EXPECT_TRUE(server.process->waitForLog("Nobody updates the model", 120'000));
     EXPECT_TRUE(waitFor([&] { return secretForDevice(server) == "second second"; }));
+
+    server.bus.publish(nats_subjects::kServerUpdateModelStarted, "");
+    EXPECT_TRUE(server.process->waitForLog("Accepting connections all the same"));
+    EXPECT_EQ(secretForDevice(server), "second second");
 }
 
 TEST(OldNews, OfAWipeIsToldAgainAfterARestartUntilTheClientIsBack)
