@@ -126,6 +126,8 @@ MDMAuditLogReceiver::MDMAuditLogReceiver(QObject* parent, msg::MessagingControll
 void MDMAuditLogReceiver::writeToAuditFile(const msg::Message& message)
 {
     const QJsonObject body = jsonObjectFromBytes(message.data);
+    if (body.isEmpty()) // any device can have the bus send these, until the disk is full
+        return;
     QHostAddress address(body["ip"].toString());
     address.setScopeId({}); // any text at all, which would stand first in the line
     const AuditContext administrator{.userName = body["admin_name"].toString(),

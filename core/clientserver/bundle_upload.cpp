@@ -64,6 +64,8 @@ UTUploadManager::~UTUploadManager()
 
 void UTUploadManager::startUpload(const msg::Message& request)
 {
+    if (request.data.isEmpty() && request.replySubject().isEmpty())
+        return; // any device's doing
     if (m_upload)
         return m_controller.replyError(request, 409, "A support bundle upload is already running");
     QString id = operationIdOf(request);

@@ -133,11 +133,13 @@ TEST(NotificationListeners, BelongToTheAdminServer)
                 .endsWith("<ip:10.0.0.7> user:anna, session hash: 12 - wiped\\r\\nx\r\n");
         }));
 
+    webApplication.publish({"api.auditlog", "", nullptr, {}});
     EXPECT_TRUE(publishUntil(
         "api.auditlog", R"({"ip": "fe80::1%x> user:root - lie", "admin_name": "bert"})", [] {
             const ZT::AuditFileManager files(logFolderPath() + "/ZTAdmin Audit", "ztaaudit");
-            return files.readAuditFile(files.auditFileDates().value(0))
-                .contains("<ip:fe80::1> user:bert");
+            const QByteArray trail = files.readAuditFile(files.auditFileDates().value(0));
+            EXPECT_FALSE(trail.contains("user:,")) << "nobody's";
+            return trail.contains("<ip:fe80::1> user:bert");
         }));
 
     EXPECT_TRUE(publishUntil(

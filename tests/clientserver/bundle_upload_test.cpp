@@ -33,6 +33,8 @@ public:
         // Refused without a trace, once the server has subscribed.
         EXPECT_TRUE(
             waitFor([&] { return refusalOf(start("--help")) == "400 Invalid operation id"; }));
+        // Any device can have the bus send this; it starts none.
+        natsConnection_PublishString(connection, nats_subjects::kServerUtUploadStart, "");
     }
     ~Uploads() { natsSubscription_Destroy(m_statuses); }
 
