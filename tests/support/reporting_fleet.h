@@ -62,11 +62,9 @@ public:
     void start()
     {
         server.reset();
-        const auto times = [&](const char* text) { return server->log().count(text); };
         server.emplace("-s");
-        ++m_starts;
-        ASSERT_TRUE(waitFor([&] { return times("now listening") == m_starts; }, 60000));
-        ASSERT_TRUE(waitFor([&] { return times("request/reply stored in K/V") >= m_starts; }));
+        ASSERT_TRUE(server->waitForLog("now listening", 60000));
+        ASSERT_TRUE(server->waitForLog("request/reply stored in K/V"));
     }
 
     void publish(const char* subject, const QByteArray& body)
@@ -127,7 +125,6 @@ private:
     }
 
     msg::nats::MessagingController m_bus{nullptr};
-    int m_starts = 0;
 };
 
 inline const char* const kStatuses =
