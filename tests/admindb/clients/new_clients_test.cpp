@@ -205,6 +205,26 @@ TEST_F(NewClients, AnAppleDeviceTakesTheIdThatItHasAndIsReadopted)
     EXPECT_EQ(read("SELECT name FROM admin.user_clone_group WHERE id = 5000"), "Kim's iPad");
 }
 
+TEST_F(NewClients, AResetPhoneThatIsAddedByHandKeepsItsItem)
+{
+    const NewClient phone{
+        .parent = 10, .type = ItemType::EmmClient, .name = "Kim", .machineId = "a1", .serial = "S"};
+    NewClient again = phone;
+    again.parent = 0;
+    again.name = again.machineId = "a2";
+    const ucgid_t id = createClient(context, phone).id;
+    context.reset();
+    const CreatedClient created = createClient(context, again);
+    EXPECT_TRUE(created.isReadopted);
+    EXPECT_EQ(created.id, id);
+    EXPECT_EQ(read("SELECT concat_ws(' ', name, parent_id, udid) FROM admin.user_clone_group "
+                   "JOIN admin.mobile_client_info ON ucg_id = id"),
+              "Kim 10 a2");
+    const PendingClients::Client pending = onlyPending();
+    EXPECT_EQ(pending.record.deviceId(), "a2");
+    EXPECT_EQ(pending.record.zephtorClientName(), "Kim");
+}
+
 TEST_F(NewClients, ClonesShowTheirOriginalAndGoOnlyWhereTheyMay)
 {
     database.run("INSERT INTO admin.user_clone_group (id, type, name, flags) VALUES "
