@@ -79,11 +79,13 @@ try {
 } catch (const std::exception& error) {
     if (isQuitRequested())
         return;
+    const bool isBucketAway = !dynamic_cast<const StoreNotReady*>(&error);
     logMessage(kLogFatal,
-               "Failed to load initial revisions state, this is very likely a problem with S3 "
-               "credentials: %1",
+               isBucketAway ? "Failed to load initial revisions state, this is very likely a "
+                              "problem with S3 credentials: %1"
+                            : "Failed to load initial revisions state: %1",
                error.what());
-    m_record.write({Status::Failed, 1}, "loadRevisions");
+    m_record.write({Status::Failed, isBucketAway ? 1 : 0}, "loadRevisions");
     // An attempt in this very moment would fail the same way: it is left to the timer.
     m_isInitialized = m_bus.isConnected();
 }

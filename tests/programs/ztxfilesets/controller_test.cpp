@@ -203,9 +203,9 @@ TEST(Controller, SyncsWhenTheDatabaseTellsWhatIsPublished)
     service.sync->isDatabaseAway = true;
     service.start({.databaseLook = 50ms});
     EXPECT_TRUE(service.logs("The database still doesn't tell what is published"));
-    EXPECT_TRUE(bus.hears({kFailed}));
+    EXPECT_FALSE(bus.finished.contains(kSucceeded));
     service.sync->isDatabaseAway = false;
-    EXPECT_TRUE(bus.hears({kFailed, kSucceeded}));
+    EXPECT_TRUE(waitFor([&] { return bus.finished.contains(kSucceeded); }));
 }
 
 TEST(Controller, MakesUpForModelUpdatesThatItMayHaveMissed)
