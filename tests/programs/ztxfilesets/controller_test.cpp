@@ -105,9 +105,12 @@ TEST(Controller, RunsOneSyncAtATimeAndGivesUpAfterThreeFailures)
     ASSERT_TRUE(bus.recordBecomes(0, 0));
 
     service.sync->isHeld = true;
-    for (int i = 0; i < 4; ++i)
+    bus.announceModelUpdate();
+    ASSERT_TRUE(waitFor([&] { return service.sync->runs == 1; }));
+    for (int i = 1; i <= 3; ++i) {
         bus.announceModelUpdate();
-    EXPECT_TRUE(service.logs("Sync is already running", 3));
+        EXPECT_TRUE(service.logs("Sync is already running", i));
+    }
     EXPECT_EQ(bus.record(), progress(1, 1));
     service.sync->release();
     EXPECT_TRUE(bus.hears({kSucceeded, kSucceeded}));
