@@ -4,6 +4,7 @@
 #include "runtime/db/query.h"
 #include "runtime/log.h"
 #include "runtime/process/crash_handler.h"
+#include "runtime/process/thread_name.h"
 #include "transport/crypto/keys.h"
 #include "transport/crypto/payload_cipher.h"
 #include "transport/trust/certificates.h"
@@ -236,6 +237,7 @@ void ClientCertificates::enqueue(Waiting waiting)
 
 void ClientCertificates::runReader()
 {
+    nameThisThread("certificates");
     reportStackOverflowsOfThisThread();
     std::unique_lock lock(m_queueMutex);
     while (m_wakeReader.wait_for(lock, kReaderIdle, [this] { return !m_wanted.isEmpty(); })) {

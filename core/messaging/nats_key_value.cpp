@@ -2,6 +2,7 @@
 
 #include "runtime/errors.h"
 #include "runtime/log.h"
+#include "runtime/process/thread_name.h"
 
 #include <sstream>
 
@@ -126,7 +127,10 @@ KeyValueEntry KeyValueReader::get(const QByteArray& key)
 void KeyValueReader::watch(const QByteArray& key, Changed changed)
 {
     const std::lock_guard lock(m_mutex);
-    m_watches.emplace_back([this, key, changed = std::move(changed)] { runWatch(key, changed); });
+    m_watches.emplace_back([this, key, changed = std::move(changed)] {
+        nameThisThread("nats-bucket");
+        runWatch(key, changed);
+    });
 }
 
 bool KeyValueReader::pause(std::chrono::milliseconds duration)

@@ -1,8 +1,7 @@
 #include "messaging/publisher.h"
 
 #include "runtime/log_throttle.h"
-
-#include <QThread>
+#include "runtime/process/thread_name.h"
 
 namespace msg::nats {
 
@@ -44,7 +43,7 @@ void Publisher::publish(const Message& message)
 
 void Publisher::run()
 {
-    QThread::currentThread()->setObjectName(QStringLiteral("nats-publish"));
+    nameThisThread("nats-publish");
     auto end = Clock::time_point::max();
     std::unique_lock lock(m_mutex);
     for (;;) {

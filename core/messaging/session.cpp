@@ -1,6 +1,7 @@
 #include "messaging/session.h"
 
 #include "runtime/log.h"
+#include "runtime/process/thread_name.h"
 #include "transport/trust/revocation_store.h"
 
 #include <atomic>
@@ -150,6 +151,7 @@ Session::~Session()
     // Whoever lets a session go last doesn't wait for its server.
     ++closingSessions;
     std::thread([connection = m_connection, drain = m_drain, ended = std::move(m_ended)] {
+        nameThisThread("nats-drain");
         drainAndDestroy(connection, drain, ended);
         --closingSessions;
     }).detach();
@@ -224,6 +226,7 @@ ConnectResult connectTo(const QString& server, const ConnectionSettings& setting
     };
     const auto shared = std::make_shared<Shared>();
     std::thread([shared, options = std::shared_ptr<natsOptions>(std::move(options))] {
+        nameThisThread("nats-library"); // it makes others, which take the name over
         natsConnection* connection = nullptr;
         const natsStatus status = natsConnection_Connect(&connection, options.get());
         const std::lock_guard lock(shared->mutex);

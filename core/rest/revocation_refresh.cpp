@@ -3,6 +3,7 @@
 #include "rest/clients.h"
 #include "runtime/log.h"
 #include "runtime/metrics.h"
+#include "runtime/process/thread_name.h"
 #include "runtime/try_again.h"
 
 using namespace std::chrono_literals;
@@ -74,6 +75,7 @@ void RevocationRefresh::refresh()
 void RevocationRefresh::run(std::chrono::milliseconds firstRetry)
 {
     const auto isCalled = [this] { return m_isWanted || m_isEnding; };
+    nameThisThread("revocations");
     RetryPause retryPause(firstRetry, kLastRetry);
     std::unique_lock lock(m_mutex);
     m_wake.wait(lock, isCalled);

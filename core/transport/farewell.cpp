@@ -2,6 +2,7 @@
 
 #include "runtime/log.h"
 #include "runtime/process/crash_handler.h"
+#include "runtime/process/thread_name.h"
 #include "transport/ssl_socket.h"
 
 #include <condition_variable>
@@ -13,7 +14,6 @@
 #include <linux/sockios.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
-#include <pthread.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 
@@ -112,7 +112,7 @@ private:
 
     void run()
     {
-        pthread_setname_np(pthread_self(), "Farewell"); // not that of whoever came first
+        nameThisThread("Farewell");
         reportStackOverflowsOfThisThread();
         std::unique_lock lock(m_mutex);
         while (!m_isEnding) {

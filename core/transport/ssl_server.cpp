@@ -4,6 +4,7 @@
 #include "runtime/metrics.h"
 #include "runtime/process/crash_handler.h"
 #include "runtime/process/process_end.h"
+#include "runtime/process/thread_name.h"
 #include "runtime/quit_flag.h"
 #include "runtime/singleton.h"
 #include "transport/farewell.h"
@@ -228,7 +229,7 @@ bool SslServer::init(uint ioThreadCount, uint dedicatedHighPriorityIoThreadCount
     std::future<bool> isListening = listening.get_future();
     m_functor = std::move(functor);
     m_thread = std::thread([=, this, listening = std::move(listening)]() mutable {
-        QThread::currentThread()->setObjectName(QStringLiteral("Acceptor"));
+        nameThisThread("Acceptor");
         reportStackOverflowsOfThisThread();
         QEventLoop loop; // first: the acceptor's sockets need its dispatcher
         Acceptor acceptor(ioThreadCount, dedicatedHighPriorityIoThreadCount, mode, m_functor.get());

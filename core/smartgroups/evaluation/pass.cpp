@@ -2,6 +2,7 @@
 
 #include "runtime/log.h"
 #include "runtime/process/crash_handler.h"
+#include "runtime/process/thread_name.h"
 #include "smartgroups/evaluation/directory.h"
 #include "smartgroups/evaluation/reports.h"
 
@@ -228,7 +229,7 @@ SmartFilterEvaluationThread::SmartFilterEvaluationThread(SmartFilterMembershipDa
     : m_modelNumber(data.modelNumber), m_isFastOnly(data.isFastOnly),
       m_onOutcome(std::move(onOutcome)),
       m_thread([this, &inquirer, data = std::move(data)](std::stop_token stop) mutable {
-          QThread::currentThread()->setObjectName(QStringLiteral("smart groups"));
+          nameThisThread("smart groups");
           reportStackOverflowsOfThisThread();
           try {
               run(std::move(data), inquirer, stop);
