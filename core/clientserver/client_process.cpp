@@ -221,10 +221,17 @@ std::optional<int> startClientServer(ZTServerApplication& application,
                      std::make_unique<ServerProcessFunctor>(), clientServerPort(),
                      highPriorityPort()))
         return kStartFailed;
-    // Ends with the event loop at the latest, while everything that requests need is still there.
-    const QPointer<QObject> busRoad = serveClientRequests(controller).release();
-    QObject::connect(&application, &QCoreApplication::aboutToQuit, busRoad,
-                     [busRoad] { delete busRoad; });
+    // With the event loop at the latest, while everything that requests need is still there.
+    const auto closeRoads = [busRoad =
+                                 QPointer<QObject>(serveClientRequests(controller).release())] {
+        if (!busRoad)
+            return; // done already
+        delete busRoad;
+        ZT::SslServer::instance().shutdown();
+        endLargeRequests();
+        saveReinstalls();
+    };
+    QObject::connect(&application, &QCoreApplication::aboutToQuit, closeRoads);
     subscribeServing(application, controller, *smartGroups);
     if (loadModelInfo() != ServerDBCache::instance().getModelNumber()) {
         logMessage(kLogInfo, "Model update occurred during smart filter evaluation");
@@ -232,11 +239,7 @@ std::optional<int> startClientServer(ZTServerApplication& application,
     }
     (new BonjourServiceRegister(&application))
         ->registerService(QStringLiteral("_ztsrv-s._tcp"), serverBasePort());
-    (new PeriodicChecks(&application, *smartGroups))->closeRoadsWith([busRoad] {
-        delete busRoad;
-        ZT::SslServer::instance().shutdown();
-        saveReinstalls();
-    });
+    (new PeriodicChecks(&application, *smartGroups))->closeRoadsWith(closeRoads);
     NatsRotateLog::instance().setDirectory(installRootPath() + QLatin1String("/log"));
     NatsRotateLog::instance().start();
     logMessage(kLogInfo, "ZT Server Process: now listening");

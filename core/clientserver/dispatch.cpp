@@ -16,6 +16,7 @@
 #include "runtime/names/nats_subjects.h"
 #include "runtime/peer_shares.h"
 #include "runtime/process/crash_handler.h"
+#include "runtime/process/process_end.h"
 #include "runtime/quit_flag.h"
 #include "runtime/text/text_forms.h"
 #include "transport/worker_pool.h"
@@ -61,6 +62,8 @@ constexpr qint64 kSmallBusRequest = 4 << 10;
 constexpr quint32 kSmallPayload = 8 << 10;
 constexpr int kLargeRequestsOfDevice = 2; // that wait or are being served
 constexpr int kLargeRequestsOfBooster = 64;
+
+constexpr int kEndMs = 5000;
 
 constexpr int kDownloadsPerLogLine = 500;
 constexpr qint64 kRateLogSeconds = 10;
@@ -132,14 +135,76 @@ Outcome guarded(const char* road, quint32 code, const Work& work)
     return Outcome::Error;
 }
 
+// The threads for requests that would keep others waiting.
+struct RequestThreads {
+    RequestThreads(const char* name, int count)
+    {
+        pool.setObjectName(QString::fromLatin1(name));
+        pool.setMaxThreadCount(count);
+    }
+
+    void start(std::function<void()> work)
+    {
+        pool.start([work = std::move(work)] {
+            reportStackOverflowsOfThisThread();
+            work();
+        });
+    }
+
+    // Forgets what waits. False when a request is still at work after some seconds: it may go on,
+    // but what it reports is too late to be written, and mustn't be answered.
+    [[nodiscard]] bool end()
+    {
+        pool.clear();
+        isOver = !pool.waitForDone(kEndMs);
+        if (isOver)
+            logMessage(kLogFatal, "One of the \"%1\" did not finish in time, going on without it",
+                       pool.objectName());
+        return !isOver;
+    }
+
+    std::atomic<bool> isOver{false}; // while requests are at work
+    QThreadPool pool;
+};
+
+// One request from the message bus. One that fails gets no answer.
+void handleClientRequest(const msg::Message& message, msg::MessagingControllerBase& controller,
+                         const RequestThreads& threads)
+{
+    NatsChannel channel(message);
+    BoosterRequest request;
+    static LogThrottle throttle;
+    if (!channel.readRequest(request)) {
+        throttle.log(kLogFatal, "%1: NATS MESSAGE too small: %2 bytes received", __func__,
+                     message.data.size());
+        return;
+    }
+    if (!isAllowedOverNats(request.type)) {
+        throttle.log(kLogFatal, "%1: Request of type %2 is not allowed over NATS", __func__,
+                     fourCharCodeToString(request.type));
+        return;
+    }
+    if (const RequestSender sender = channel.sender(); sender.isRevoked) {
+        logRevokedSender(sender, request.type);
+        countRequest("nats", request.type, Outcome::WrongSender);
+        return controller.replyUnavailable(message);
+    }
+    const Outcome outcome = guarded(__func__, request.type, [&] {
+        if (!ZTServerHandleRequest(request, channel) || threads.isOver)
+            return false;
+        controller.reply(message, channel.reply());
+        channel.replyHasLeft();
+        return true;
+    });
+    countRequest("nats", request.type, outcome);
+}
+
 class ClientRequestService : public QObject {
 public:
     explicit ClientRequestService(msg::MessagingControllerBase& controller)
-        : m_controller(controller),
+        : m_road(std::make_shared<Road>(controller)),
           m_subscription(msg::makeSubscription({{}, {}, nats_subjects::kClientServerClientRequest}))
     {
-        m_pool.setObjectName(QStringLiteral("client requests"));
-        m_pool.setMaxThreadCount(std::max(QThread::idealThreadCount(), kBusThreads));
         controller.addEncryptedSubject(nats_subjects::kClientServerClientRequest);
         // Not by way of the main thread, which waits for the database at times.
         connect(m_subscription.get(), &msg::Subscription::messageReceived, this,
@@ -149,10 +214,21 @@ public:
     ~ClientRequestService() override
     {
         m_subscription.reset();
-        m_pool.clear();
+        if (!m_road->threads.end())
+            leaveThreadBehind(std::move(m_road));
     }
 
 private:
+    // What requests in progress use.
+    struct Road {
+        explicit Road(msg::MessagingControllerBase& bus) : controller(bus) {}
+
+        msg::MessagingControllerBase& controller;
+        Budget places{kMaxBusRequests};
+        Budget bytes{kMaxBusBytes, kSmallBusRequest};
+        RequestThreads threads{"client requests",
+                               std::max(QThread::idealThreadCount(), kBusThreads)};
+    };
     struct Waiting {
         msg::Message message;
         Budget::Share place;
@@ -161,23 +237,19 @@ private:
 
     void enqueue(const msg::Message& message)
     {
-        const auto waiting = std::make_shared<Waiting>(message, m_places.take(1),
-                                                       m_bytes.take(message.memorySize()));
+        const auto waiting = std::make_shared<Waiting>(message, m_road->places.take(1),
+                                                       m_road->bytes.take(message.memorySize()));
         if (waiting->place && waiting->bytes)
-            return m_pool.start([this, waiting] {
-                reportStackOverflowsOfThisThread();
-                handleClientRequest(waiting->message, &m_controller);
+            return m_road->threads.start([road = m_road.get(), waiting] {
+                handleClientRequest(waiting->message, road->controller, road->threads);
             });
         m_refusals.log(kLogWarn, "Too many requests wait: refusing one of %1 bytes from client %2",
                        message.data.size(), message.origin.id);
-        m_controller.replyUnavailable(message);
+        m_road->controller.replyUnavailable(message);
     }
 
-    msg::MessagingControllerBase& m_controller;
-    Budget m_places{kMaxBusRequests};
-    Budget m_bytes{kMaxBusBytes, kSmallBusRequest};
+    std::shared_ptr<Road> m_road;
     LogThrottle m_refusals;
-    QThreadPool m_pool; // its end waits for the requests in progress
     std::unique_ptr<msg::Subscription> m_subscription;
 };
 
@@ -191,16 +263,18 @@ void startDownload(const BoosterRequest& request, ZT::SslSocket* socket,
         logMessage(kLogInfo, "download requests added to worklist: %1", count);
 }
 
+// Over TLS. Never destroyed: one may outlive the end of main().
+RequestThreads& largeRequestThreads()
+{
+    static auto* const threads =
+        new RequestThreads("large requests", std::max(QThread::idealThreadCount() / 2, 2));
+    return *threads;
+}
+
 // On a thread of its own; the connection waits for the answer.
 void serveLargeRequest(const BoosterRequest& request, ZT::SslSocket* socket, TlsChannel& channel)
 {
     static auto* const shares = new PeerShares<QByteArray>;
-    static auto* const pool = [] {
-        auto* const created = new QThreadPool;
-        created->setObjectName(QStringLiteral("large requests"));
-        created->setMaxThreadCount(std::max(QThread::idealThreadCount() / 2, 2));
-        return created;
-    }();
     struct Job {
         BoosterRequest request;
         DetachedChannel channel;
@@ -221,8 +295,7 @@ void serveLargeRequest(const BoosterRequest& request, ZT::SslSocket* socket, Tls
                                            {channel.read(request.payloadSize()), channel},
                                            std::move(share),
                                            socket->suspend()});
-    pool->start([job] {
-        reportStackOverflowsOfThisThread();
+    largeRequestThreads().start([job] {
         const Outcome outcome = guarded("serverHandleRequest", job->request.type, [&] {
             return ZTServerHandleRequest(job->request, job->channel);
         });
@@ -303,32 +376,8 @@ std::unique_ptr<QObject> serveClientRequests(msg::MessagingControllerBase& contr
     return std::make_unique<ClientRequestService>(controller);
 }
 
-void handleClientRequest(const msg::Message& message, msg::MessagingControllerBase* controller)
+void endLargeRequests()
 {
-    NatsChannel channel(message);
-    BoosterRequest request;
-    static LogThrottle throttle;
-    if (!channel.readRequest(request)) {
-        throttle.log(kLogFatal, "%1: NATS MESSAGE too small: %2 bytes received", __func__,
-                     message.data.size());
-        return;
-    }
-    if (!isAllowedOverNats(request.type)) {
-        throttle.log(kLogFatal, "%1: Request of type %2 is not allowed over NATS", __func__,
-                     fourCharCodeToString(request.type));
-        return;
-    }
-    if (const RequestSender sender = channel.sender(); sender.isRevoked) {
-        logRevokedSender(sender, request.type);
-        countRequest("nats", request.type, Outcome::WrongSender);
-        return controller->replyUnavailable(message);
-    }
-    const Outcome outcome = guarded(__func__, request.type, [&] {
-        if (!ZTServerHandleRequest(request, channel))
-            return false;
-        controller->reply(message, channel.reply());
-        channel.replyHasLeft();
-        return true;
-    });
-    countRequest("nats", request.type, outcome);
+    if (!largeRequestThreads().end())
+        leaveThreadBehind();
 }

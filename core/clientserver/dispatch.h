@@ -14,14 +14,15 @@ class MessagingControllerBase;
 void serverHandleRequest(ZT::SslSocket* socket);
 
 // Serves what devices ask over the message bus, on threads of its own, until the returned object
-// is destroyed; its end waits for the requests in progress. When too many or too large ones wait,
-// the answer is "Status" 503. From now on the controller's security handler verifies whoever sends
-// them.
+// is destroyed; its end gives the requests in progress five seconds. When too many or too large
+// ones wait, the answer is "Status" 503. From now on the controller's security handler verifies
+// whoever sends them.
 [[nodiscard]] std::unique_ptr<QObject>
 serveClientRequests(msg::MessagingControllerBase& controller);
 
-// One such request. One that fails gets no answer.
-void handleClientRequest(const msg::Message& message, msg::MessagingControllerBase* controller);
+// Gives what is still at work for TLS connections five seconds. Called when they are closed, so
+// that nobody gets an answer any more.
+void endLargeRequests();
 
 // True when the handler has written its whole answer.
 bool ZTServerHandleRequest(const BoosterRequest& request, RequestChannel& channel);

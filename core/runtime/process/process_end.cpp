@@ -1,6 +1,7 @@
 #include "runtime/process/process_end.h"
 
 #include "runtime/log.h"
+#include "runtime/process/thread_name.h"
 #include "runtime/quit_flag.h"
 
 #include <QStringList>
@@ -62,7 +63,8 @@ Unfinished& unfinished()
 
 void watch(const EndLimits& limits)
 {
-    while (!isTerminationRequested())
+    nameThisThread("end");
+    while (!isTerminationRequested() && !isQuitRequested())
         std::this_thread::sleep_for(kLook);
     const auto begin = std::chrono::steady_clock::now();
     while (limits.mayStopAnywhere && std::chrono::steady_clock::now() < begin + limits.usual) {
@@ -71,7 +73,7 @@ void watch(const EndLimits& limits)
             endWithoutDestructors(0);
     }
     std::this_thread::sleep_until(begin + limits.usual);
-    if (unfinished().isWriting())
+    if (isTerminationRequested() && unfinished().isWriting()) // a process that quits doesn't write
         std::this_thread::sleep_until(begin + limits.whileWriting);
     logMessage(kLogFatal, "The process ends without waiting any longer. Not finished: %1",
                unfinished().names());

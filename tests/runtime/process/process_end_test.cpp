@@ -13,11 +13,11 @@ namespace {
 
 // Asked to end, with work that takes so long.
 void endWith(UnfinishedWork::Kind kind, std::chrono::milliseconds duration,
-             std::chrono::seconds idle = 0s)
+             std::chrono::seconds idle = 0s, void (*ask)() = requestTermination)
 {
     setupLogging({}, kLogInfo, false, "TAG");
     limitEndOfProcess([] {}, {.usual = 1s, .whileWriting = 3s, .mayStopAnywhere = idle > 0s});
-    requestTermination();
+    ask();
     {
         const UnfinishedWork work("the letter to Kim", kind);
         std::this_thread::sleep_for(duration);
@@ -37,4 +37,6 @@ TEST(ProcessEnd, ComesInTimeAndNamesWhatWasGivenUp)
     EXPECT_EXIT(endWith(UnfinishedWork::Writing, 1800ms), inOrder, "");
     EXPECT_EXIT(endWith(UnfinishedWork::Writing, 1h), gaveUp, "Not finished: the letter to Kim");
     EXPECT_EXIT(endWith(UnfinishedWork::Usual, 0s, 3600s), inOrder, "");
+    // Nothing is written by a process that quits.
+    EXPECT_EXIT(endWith(UnfinishedWork::Writing, 1800ms, 0s, requestQuit), gaveUp, "letter to Kim");
 }
