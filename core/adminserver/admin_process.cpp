@@ -130,7 +130,8 @@ bool adminProcessMain(ZTServerApplication& application, msg::nats::MessagingCont
     removeLostUploads(connection);
     auto* const server = new SslServer(&application);
     if (!server->listen(QHostAddress::AnyIPv4, adminPort())) {
-        logMessage(kLogInfo, "ZT Admin Process: error binding the socket to port %1", adminPort());
+        logMessage(kLogFatal, "ZT Admin Process: error binding the socket to port %1: %2",
+                   adminPort(), server->errorString());
         return false;
     }
     (new BonjourServiceRegister(&application))

@@ -1,9 +1,9 @@
 #include "messaging/connection.h"
 
 #include "runtime/log_throttle.h"
+#include "runtime/metrics.h"
+#include "runtime/process/thread_name.h"
 #include "transport/trust/revocation_store.h"
-
-#include <QThread>
 
 #include <unordered_map>
 
@@ -48,6 +48,13 @@ QString localAddress(natsConnection* connection)
                                 : fillText("{could not get ip/port: %1}", natsText(status));
     free(ip);
     return address;
+}
+
+void showConnected(bool isConnected)
+{
+    static Monitoring::Gauge gauge("message_bus_is_connected",
+                                   "indicator showing if the process reaches the message bus");
+    gauge.set(isConnected);
 }
 
 QString withoutScheme(const QString& url)
@@ -125,6 +132,10 @@ void Connection::configure(const ConnectionSettings& settings)
         if (!changed)
             return;
         m_settingsChanged = true;
+        if (!m_session && m_outageIsLongAt == Clock::time_point::max()) {
+            m_outageIsLongAt = Clock::now() + m_intervals.longOutage;
+            showConnected(false);
+        }
     }
     logMessage(kLogInfo, "[%1] Configuration changed", "configureClientConnection");
     m_wake.notify_all();
@@ -184,7 +195,7 @@ void Connection::retrySoon()
 
 void Connection::run()
 {
-    QThread::currentThread()->setObjectName(QStringLiteral("nats"));
+    nameThisThread("nats");
     auto nextRetry = Clock::now() + m_intervals.subscriptionRetry;
     std::unique_lock lock(m_mutex);
     while (!m_stop) {
@@ -201,6 +212,12 @@ void Connection::run()
             work = [this] {
                 drop();
                 scheduleRetry();
+            };
+        } else if (now >= m_outageIsLongAt) {
+            m_outageIsLongAt = Clock::time_point::max();
+            work = [this] {
+                logMessage(kLogWarn, "[NATS] The message bus hasn't been reached for %1 s: %2",
+                           m_intervals.longOutage.count() / 1000, m_lastProblem);
             };
         } else if (std::exchange(m_staleCheckWanted, false)) {
             work = [this] { dropIfStale(); };
@@ -228,7 +245,8 @@ void Connection::run()
             work();
             lock.lock();
         } else {
-            m_wake.wait_until(lock, std::min({nextRetry, m_boosterCheckAt, m_retryAt, now + 1h}));
+            m_wake.wait_until(lock, std::min({nextRetry, m_boosterCheckAt, m_retryAt,
+                                              m_outageIsLongAt, now + 1h}));
         }
     }
 }
@@ -260,6 +278,7 @@ void Connection::connectAnew()
         install(result.session);
         return;
     }
+    m_lastProblem = result.reason;
     // A server that is away comes back; one that refuses us, or that we refuse, waits for somebody.
     const bool isAway = result.status == NATS_NO_SERVER || result.status == NATS_TIMEOUT;
     logMessage(isAway && !result.hadTlsError ? kLogInfo : kLogWarn,
@@ -340,8 +359,13 @@ Connection::Attempt Connection::attempt(const ConnectionSettings& settings,
 SessionPtr Connection::setNatsConnection(SessionPtr session)
 {
     logMessage(kLogDebug, "[MessagingController::%1] Settings the NATS connection", __func__);
+    showConnected(session != nullptr);
     const std::lock_guard lock(m_mutex);
     const auto now = Clock::now();
+    if (session)
+        m_outageIsLongAt = Clock::time_point::max();
+    else if (m_session)
+        m_outageIsLongAt = now + m_intervals.longOutage;
     if (!session)
         m_droppedAt = now;
     else if (!m_session && m_droppedAt != Clock::time_point())

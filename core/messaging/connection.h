@@ -28,6 +28,7 @@ struct Intervals {
     std::chrono::milliseconds consumerAckWait{60000};
     std::chrono::milliseconds publishRetry{3000};
     std::chrono::milliseconds drain{1500};
+    std::chrono::milliseconds longOutage{60000}; // is worth a warning
 
     // With what ZTCLD_NATS_CONN_CHECK_INTERVAL_MS, ZTCLD_NATS_RETRY_SUBSCRIPTIONS_INTERVAL_MS and
     // ZTCLD_NATS_CONSUMER_ACK_WAIT_MS say.
@@ -99,6 +100,7 @@ private:
     Clock::time_point m_droppedAt{};
     Clock::time_point m_othersBackAt{};
     Clock::time_point m_boosterCheckAt = Clock::time_point::max(); // never with a single server
+    Clock::time_point m_outageIsLongAt = Clock::time_point::max(); // never while connected
     bool m_settingsChanged = false;
     bool m_hasAttempted = false;
     bool m_lost = false;
@@ -113,6 +115,7 @@ private:
     Clock::time_point m_retryAt = Clock::time_point::max();
     Clock::time_point m_lastRevocationRefresh{};
     bool m_lastWasTlsError = false;
+    QString m_lastProblem;
     std::mt19937 m_random{std::random_device{}()};
 
     std::thread m_thread;

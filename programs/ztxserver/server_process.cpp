@@ -1,8 +1,10 @@
 #include "server_process.h"
 
 #include "admindb/settings/app_token.h"
+#include "admindb/settings/preferences.h"
 #include "adminserver/admin_process.h"
 #include "adminserver/admin_request.h"
+#include "adminserver/follow_ups.h"
 #include "adminserver/imaging_serials.h"
 #include "adminserver/sessions.h"
 #include "clientserver/client_process.h"
@@ -21,6 +23,7 @@
 #include "runtime/process/process_guard.h"
 #include "runtime/quit_flag.h"
 #include "server/application.h"
+#include "server/operator_watch.h"
 #include "server/ports.h"
 #include "startup/process_startup.h"
 #include "transport/proxy_settings.h"
@@ -107,6 +110,7 @@ std::optional<int> startMode(ZTServerApplication& application, Mode mode)
     if (mode == Mode::Admin)
         removeStaleTemporaryFolders();
     new ServerIdentityFiles(serverCertificatePath(), serverKeyPath(), &application);
+    watchForOperator(&application);
     msg::nats::MessagingController& controller = startMessaging(application, mode);
     checkVmOvercommitSettings();
     if (mode == Mode::Server) {
@@ -118,6 +122,11 @@ std::optional<int> startMode(ZTServerApplication& application, Mode mode)
     if (!adminProcessMain(application, controller))
         return kStartFailed;
     setupWebServiceLink(application, ZT::DatabaseMgr::getConnection(), removeLocksOfEndedSessions);
+    // They may have missed the last change.
+    const gpb_server::Preferences preferences =
+        DB_Preferences::getPreferences(ZT::DatabaseMgr::getConnection(), false);
+    if (preferences.imagingsettings().items_size() > 0)
+        collectImagingUsers(preferences.imagingsettings());
     // The web application tells them, which can only now be asked.
     setModelLocks(&application.restrictionManager());
     ImagingSerialsCache::instance().start(application.restrictionManager());

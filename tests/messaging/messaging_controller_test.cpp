@@ -2,6 +2,8 @@
 
 #include "runtime/host/files.h"
 #include "runtime/log.h"
+#include "runtime/metrics.h"
+#include "support/captured_log.h"
 #include "support/nats_server.h"
 #include "support/wait_for.h"
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
@@ -146,6 +148,24 @@ TEST(Messaging, LosesNothingThatIsPublishedAroundARestartOfTheServer)
         const QList<QByteArray> messages = heard.messages();
         return QSet<QByteArray>(messages.begin(), messages.end()).contains(expected);
     }));
+}
+
+TEST(Messaging, TellsOfALongOutage)
+{
+    NatsServer server;
+    auto intervals = NatsServer::quickIntervals();
+    intervals.longOutage = std::chrono::seconds(1);
+    const CapturedLog log;
+    MessagingController controller(nullptr, intervals);
+    controller.configureClientConnection(server.configuration());
+    const Monitoring::Gauge isConnected("message_bus_is_connected", "");
+    for (const int outages : {1, 2}) {
+        EXPECT_TRUE(waitFor([&] { return isConnected.value() == 1; }));
+        server.stop();
+        EXPECT_TRUE(waitFor([&] { return log.count("The message bus hasn't been") == outages; }));
+        EXPECT_EQ(isConnected.value(), 0);
+        server.start();
+    }
 }
 
 TEST(Messaging, TakesARenewedKeyOnceDevicesCanKnowIt)

@@ -34,7 +34,10 @@ int lockPidFile(const QString& path, const char* command)
         if (lock.error() == QLockFile::LockFailedError)
             logMessage(kLogFatal, "another %1 is running", command);
     } else
-        logMessage(kLogFatal, "failed to lock PID file; could not even read it");
+        logMessage(kLogFatal, "failed to lock PID file; could not even read it: %1%2", path,
+                   lock.error() == QLockFile::PermissionError ? " (no permission)"
+                   : lock.error() == QLockFile::UnknownError  ? " (is the disk full?)"
+                                                              : "");
     return -1;
 }
 
