@@ -1,5 +1,6 @@
 #include "clientserver/web_service_link.h"
 
+#include "admindb/clients/accepted_requests.h"
 #include "admindb/clients/missing_records.h"
 #include "admindb/settings/preferences.h"
 #include "clientserver/dashboard_manager.h"
@@ -53,8 +54,9 @@ void endEarlierOperations(ZTServerApplication& application,
     QThreadPool::globalInstance()->start(endEarlierSessions);
 }
 
-void sendMissingRecords()
+void sendWhatIsMissing()
 try {
+    acceptRemainingCertificateRequests(ZT::DatabaseMgr::getConnection());
     const PendingClients missing = dbDevicesWithoutRecord(ZT::DatabaseMgr::getConnection());
     if (missing.clients.empty())
         return;
@@ -79,7 +81,7 @@ void onServiceStatusChanged(ZTServerApplication& application, bool up,
     if (up && !std::exchange(wasUp, true)) {
         endEarlierOperations(application, onLocksLeft);
         QThreadPool::globalInstance()->start(syncFingerprint);
-        QThreadPool::globalInstance()->start(sendMissingRecords);
+        QThreadPool::globalInstance()->start(sendWhatIsMissing);
     }
 }
 

@@ -12,6 +12,7 @@
 
 #include <map>
 #include <mutex>
+#include <set>
 
 namespace {
 
@@ -77,7 +78,8 @@ NetworkReply AuthRestClient::requestCertificateRenewal(const CertAndPKey& curren
         {.verb = "POST", .path = "client/certificate_renewal", .body = body, .identity = current});
 }
 
-NetworkReply AuthRestClient::acceptCertificateSigningRequests(const QStringList& deviceIds) const
+NetworkReply AuthRestClient::acceptCertificateSigningRequests(const QStringList& deviceIds,
+                                                              std::function<void()> ended) const
 {
     return callUntilAnswered(
         {.service = this,
@@ -85,7 +87,8 @@ NetworkReply AuthRestClient::acceptCertificateSigningRequests(const QStringList&
                   .path = "client/accept_certificate_signing_request",
                   .body = toJsonBody(deviceIds)},
          .failure = fillText("Failed to accept the certificate signing requests of %1",
-                             deviceIds.join(QLatin1String(", ")))});
+                             deviceIds.join(QLatin1String(", "))),
+         .ended = std::move(ended)});
 }
 
 LDAPRestClient::LDAPRestClient() : DjangoRestClient(kInventoryHost, kInventoryPort, kLdapPath) {}
@@ -168,29 +171,25 @@ NetworkReply LinuxEnrollmentClient::enrol(const QVariantMap& device) const
     return blockingPostJson("linux/enrol", device);
 }
 
-ImagingRestClient::ImagingRestClient(const gpb_server::DjangoServerData& server)
-    : DjangoRestClient(QString::fromStdString(server.host()), server.server_ssl_port(),
-                       kImagingPath)
-{
-    setSharedSecret(QString::fromStdString(server.shared_secret()));
-}
+ImagingRestClient::ImagingRestClient() : DjangoRestClient({}, 0, kImagingPath) {}
 
 void ImagingRestClient::setAdminSettings(const QString& user, const QString& password) const
 {
-    auto report = [server = host()](const NetworkReply& reply) {
-        if (reply.failed())
-            logMessage(kLogFatal, "Failed to set the administrator of the imaging server %1: %2",
-                       server, reply.toString());
-    };
-    postJsonWithCallback("set_admin_settings/", qApp, report,
-                         QVariantMap{{"user", user}, {"pwd", password}});
+    callUntilAnsweredLater(
+        {.service = this,
+         .call = {.verb = "POST",
+                  .path = "set_admin_settings/",
+                  .body = toJsonBody(QVariantMap{{"user", user}, {"pwd", password}})},
+         .isState = true,
+         .failure = fillText("Failed to set the administrator of the imaging server %1", host())});
 }
 
 namespace {
 
 struct ImagingClients {
     std::mutex mutex;
-    std::map<QString, std::shared_ptr<ImagingRestClient>> byUuid;
+    std::map<QString, ImagingRestClient*> byUuid; // never destroyed: calls may wait for one
+    std::set<QString> present;
 };
 
 ImagingClients& imagingClients()
@@ -203,21 +202,29 @@ ImagingClients& imagingClients()
 
 void updateImagingClients(const gpb_server::DjangoServerDataList& servers)
 {
-    std::map<QString, std::shared_ptr<ImagingRestClient>> clients;
+    ImagingClients& clients = imagingClients();
+    const std::lock_guard lock(clients.mutex);
+    std::set<QString> present;
     for (const gpb_server::DjangoServerData& server : servers.items()) {
-        // The last holder may be on any thread; the object goes on its own.
-        std::shared_ptr<ImagingRestClient> client(new ImagingRestClient(server),
-                                                  [](QObject* object) { object->deleteLater(); });
-        client->moveToThread(qApp->thread());
-        clients[QString::fromStdString(server.uuid())] = std::move(client);
+        const QString uuid = QString::fromStdString(server.uuid());
+        ImagingRestClient*& client = clients.byUuid[uuid];
+        if (!client) {
+            client = new ImagingRestClient;
+            client->moveToThread(qApp->thread());
+        }
+        client->configure(QString::fromStdString(server.host()), server.server_ssl_port(),
+                          QString::fromStdString(server.shared_secret()), false);
+        present.insert(uuid);
     }
-    const std::lock_guard lock(imagingClients().mutex);
-    imagingClients().byUuid.swap(clients);
+    for (const QString& uuid : std::exchange(clients.present, present)) {
+        if (!present.contains(uuid))
+            withdrawLastingCalls(*clients.byUuid[uuid]);
+    }
 }
 
-std::shared_ptr<ImagingRestClient> imagingClientFor(const QString& uuid)
+ImagingRestClient* imagingClientFor(const QString& uuid)
 {
-    const std::lock_guard lock(imagingClients().mutex);
-    const auto found = imagingClients().byUuid.find(uuid);
-    return found == imagingClients().byUuid.end() ? nullptr : found->second;
+    ImagingClients& clients = imagingClients();
+    const std::lock_guard lock(clients.mutex);
+    return clients.present.contains(uuid) ? clients.byUuid[uuid] : nullptr;
 }

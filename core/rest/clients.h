@@ -31,7 +31,9 @@ public:
     NetworkReply requestCertificateRenewal(const CertAndPKey& current,
                                            const QSslKey& newPublicKey) const;
     // Made again until the service has answered, as its result is the administrator's.
-    NetworkReply acceptCertificateSigningRequests(const QStringList& deviceIds) const;
+    // See LastingCall for `ended`.
+    NetworkReply acceptCertificateSigningRequests(const QStringList& deviceIds,
+                                                  std::function<void()> ended = {}) const;
 };
 
 // The directory part of the inventory service. Its settings hold a password: never log them.
@@ -89,13 +91,13 @@ private:
 class ImagingRestClient : public DjangoRestClient {
     Q_OBJECT
 public:
-    explicit ImagingRestClient(const gpb_server::DjangoServerData& server);
+    ImagingRestClient();
 
-    // Doesn't wait; a failure is logged.
+    // Doesn't wait. The server is told until it has answered, or isn't in the preferences any more.
     void setAdminSettings(const QString& user, const QString& password) const;
 };
 
-// Any thread may call both. A client stays usable for those who hold it when its server has gone.
+// Any thread may call both. A client lives as long as the process.
 void updateImagingClients(const gpb_server::DjangoServerDataList& servers);
 // Null when no imaging server has that uuid.
-std::shared_ptr<ImagingRestClient> imagingClientFor(const QString& uuid);
+ImagingRestClient* imagingClientFor(const QString& uuid);

@@ -18,11 +18,12 @@ namespace {
 
 constexpr qsizetype kMostNamed = 20;
 
-// Nobody has answered, or only who stands in front of the service or doesn't know us.
+// Nobody has answered, or not to the end, or only who stands in front of the service or doesn't
+// know us.
 bool isAway(const NetworkReply& failure)
 {
-    static constexpr int kAnswers[] = {0, 303, 408, 429, 502, 503, 504};
-    return isRefusalOfToken(failure.status) ||
+    static constexpr int kAnswers[] = {408, 429, 502, 503, 504};
+    return failure.status < 400 || isRefusalOfToken(failure.status) ||
            std::ranges::find(kAnswers, failure.status) != std::end(kAnswers);
 }
 
@@ -75,10 +76,11 @@ public:
         advance();
     }
 
-    void withdraw(ucgid_t client)
+    void withdraw(std::optional<ucgid_t> client)
     {
         removeIf([&](const Entry& entry) {
-            return entry.hasFailed && !entry.isUnderWay && entry.call.about == std::vector{client};
+            return entry.hasFailed && !entry.isUnderWay &&
+                   (!client || entry.call.about == std::vector{*client});
         });
     }
 
@@ -137,7 +139,7 @@ private:
         static LogThrottle throttle;
         const bool comesAgain = reply.failed() && canPass(reply);
         if (reply.failed())
-            throttle.log(kLogFatal, "%1: %2%3",
+            throttle.log(entry.hasFailed && comesAgain ? kLogDebug : kLogFatal, "%1: %2%3",
                          entry.call.failure.isEmpty() ? nameOf(entry.call) + " has failed"
                                                       : entry.call.failure,
                          reply.toString(), comesAgain ? " (it will be made again)" : "");
@@ -265,7 +267,7 @@ void callUntilAnsweredLater(LastingCall call)
     add(call, nullptr);
 }
 
-void withdrawLastingCalls(const RestClient& service, ucgid_t client)
+void withdrawLastingCalls(const RestClient& service, std::optional<ucgid_t> client)
 {
     QMetaObject::invokeMethod(
         &NetworkManager::instance(),

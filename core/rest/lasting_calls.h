@@ -15,6 +15,7 @@
 #include "rest/rest_client.h"
 #include "runtime/ids.h"
 
+#include <optional>
 #include <vector>
 
 struct LastingCall {
@@ -34,8 +35,9 @@ struct LastingCall {
 NetworkReply callUntilAnswered(LastingCall call);
 // Doesn't wait.
 void callUntilAnsweredLater(LastingCall call);
-// Forgets the calls about this client that wait to be made again. One that is under way goes on.
-void withdrawLastingCalls(const RestClient& service, ucgid_t client);
+// Forgets the calls that wait to be made again: those about this client, or all without one. One
+// that is under way goes on.
+void withdrawLastingCalls(const RestClient& service, std::optional<ucgid_t> client = {});
 
 // Whether a call that has failed like this can succeed later.
 bool canPass(const NetworkReply& failure);

@@ -82,6 +82,14 @@ bool hasBecomeGet(const QNetworkReply& reply, const QByteArray& verb)
     return reply.operation() == QNetworkAccessManager::GetOperation && verb != "GET";
 }
 
+// Of a body that it has sent a second time, after a redirect, Qt may say that it ended too soon,
+// when the service has long taken it.
+bool isAnsweredAllTheSame(const QNetworkReply& reply, const QByteArray& body)
+{
+    return reply.error() == QNetworkReply::UnknownNetworkError &&
+           reply.header(QNetworkRequest::ContentLengthHeader) == body.size();
+}
+
 NetworkReply collectReply(QNetworkReply& source, const QByteArray& verb)
 {
     constexpr int kSeeOther = 303;
@@ -93,7 +101,8 @@ NetworkReply collectReply(QNetworkReply& source, const QByteArray& verb)
         reply.body = source.readAll();
     if (source.error() == QNetworkReply::OperationCanceledError)
         reply.error = QStringLiteral("The request was given up: no complete answer in time");
-    else if (source.error() != QNetworkReply::NoError || reply.status >= 400)
+    else if (reply.status >= 400 || (source.error() != QNetworkReply::NoError &&
+                                     !isAnsweredAllTheSame(source, reply.body)))
         reply.error = source.errorString();
     else if (hasBecomeGet(source, verb)) {
         reply.status = kSeeOther;

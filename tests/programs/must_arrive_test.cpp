@@ -36,11 +36,28 @@ TEST(WhatAnAdministratorHasDone, ReachesTheServices)
     EXPECT_TRUE(hasTaken(kAccept, "machine-1"));
     EXPECT_TRUE(hasTaken(kRecord, "phone-1"));
 
+    // What was accepted for a client that is deleted meanwhile would let a stranger in.
+    admin.run("INSERT INTO admin.user (name, unique_machine_id, platform, new_user_flag) "
+              "VALUES ('pc-2', 'machine-2', 'L', 1), ('pc-3', 'machine-3', 'L', 1)");
     companion.change("POST *", {{"status", 503}});
-    EXPECT_EQ(add(phone.arg("phone-2")), admin_result::kDone);
+    EXPECT_EQ(add(phone.arg("phone-2") + "userData { id: 0 type: 13 name: 'pc-2' platform: 76 }"),
+              admin_result::kDone);
+    EXPECT_EQ(add("userData { id: 0 type: 13 name: 'pc-3' platform: 76 }"), admin_result::kDone);
     admin.server.process.signal(SIGKILL);
     admin.server.process.waitForEnd();
+    admin.run("DELETE FROM admin.user_clone_group WHERE name = 'pc-3'");
     companion.change("POST *", {});
-    const ServerProcess successor("-a");
-    EXPECT_TRUE(hasTaken(kRecord, "phone-2"));
+    {
+        const ServerProcess successor("-a");
+        EXPECT_TRUE(hasTaken(kRecord, "phone-2"));
+        EXPECT_TRUE(hasTaken(kAccept, "machine-2"));
+    }
+    const auto asked = companion.requests(kAccept).size();
+    ServerProcess third("-a");
+    EXPECT_TRUE(third.waitForLog("All previous sessions successfully terminated"));
+    EXPECT_EQ(companion.requests(kAccept).size(), asked) << "it's known by now";
+    for (const QJsonObject& request : companion.requests(kAccept)) {
+        EXPECT_FALSE(request["status"].toInt() == 200 &&
+                     request["body"].toString().contains("machine-3"));
+    }
 }

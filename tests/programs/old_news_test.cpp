@@ -46,7 +46,11 @@ TEST(OldNews, EndsWithTheNextCycles)
     EXPECT_EQ(secretForDevice(server), "first first");
 
     setOwnToken(server, "second");
-    server.bus.publish(nats_subjects::kServerUpdateModelStarted, "{}");
+    // The notices of an update's beginning come twice, and after that of its end.
+    for (const char* notice :
+         {nats_subjects::kServerUpdateModelFinished, nats_subjects::kServerUpdateModelFinished,
+          nats_subjects::kServerUpdateModelStarted, nats_subjects::kServerUpdateModelStarted})
+        server.bus.publish(notice, "{}");
     Companion& companion = *server.system.companion;
     companion.change(kLocks,
                      {{"json", QJsonArray{QJsonObject{{"resource", "model_revert"},

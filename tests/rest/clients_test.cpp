@@ -214,7 +214,9 @@ TEST_F(Clients, DontTakeAPageToLogOnWithForAnAnswer)
             EXPECT_EQ(reply.status / 100, isTaken ? 2 : 3) << verb << status;
         }
     }
-    EXPECT_EQ(companion.requests("POST inv/api/v1/taken").size(), 1);
+    const QList<QJsonObject> taken = companion.requests("POST inv/api/v1/taken");
+    ASSERT_EQ(taken.size(), 1);
+    EXPECT_EQ(taken[0]["body"], "[]");
 }
 
 TEST_F(Clients, DontWaitBehindReports)

@@ -48,9 +48,13 @@ struct LastingCalls : testing::Test {
 TEST_F(LastingCalls, ArriveWhateverTheServiceAnswersAtFirst)
 {
     const QJsonObject answers[] = {
-        {{"status", 503}}, {{"status", 500}},
-        {{"status", 401}}, {{"status", 403}},
-        {{"drop", true}},  {{"status", 302}, {"headers", QJsonObject{{"Location", "/login"}}}},
+        {{"status", 503}},
+        {{"status", 500}},
+        {{"status", 401}},
+        {{"status", 403}},
+        {{"drop", true}},
+        {{"cut", true}},
+        {{"status", 302}, {"headers", QJsonObject{{"Location", "/login"}}}},
     };
     for (const QJsonObject& answer : answers) {
         const auto name = "call" + QByteArray::number(&answer - answers);

@@ -26,9 +26,9 @@ public:
     void stop();
 
     // Changes members of the answer to a request ("VERB path", * for any text) from now on:
-    // "status", "json", "text", "file", "headers", "delay" (seconds) or "drop". A later change of
-    // the same request replaces the earlier one; no members at all restore the usual answer. Qt may
-    // send a dropped request again, up to three times.
+    // "status", "json", "text", "file", "headers", "delay" (seconds), "drop" or "cut". A later
+    // change of the same request replaces the earlier one; no members at all restore the usual
+    // answer. Qt may send a dropped request again, up to three times.
     void change(const QString& request, const QJsonObject& members);
 
     // What it has received so far, in order: "verb", "path" (with its query), "headers", "body",

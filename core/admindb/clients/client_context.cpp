@@ -1,9 +1,9 @@
 #include "admindb/clients/client_context.h"
 
 #include "admindb/access/permissions.h"
+#include "admindb/clients/accepted_requests.h"
 #include "admindb/clients/client_updates.h"
 #include "admindb/clients/items.h"
-#include "rest/clients.h"
 #include "rest/inventory_client.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/db/query.h"
@@ -51,7 +51,7 @@ std::vector<ucgid_t> PendingClients::send() const
             accepted += client.record.deviceId();
     }
     if (!accepted.isEmpty())
-        AuthRestClient::instance().acceptCertificateSigningRequests(accepted);
+        acceptCertificateRequests(accepted);
 
     for (const auto& [key, records] : groupRecords(*this)) {
         logMessage(kLogTrace, "user(s) with fingerprint %1 will have its inventory_client created",
