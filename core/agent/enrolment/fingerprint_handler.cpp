@@ -43,6 +43,12 @@ void FingerprintHandler::checkClearFingerprintMarker()
         settings->setValue(dateKey, date);
         settings->setValue(m_key, QString());
         settings->sync();
+        if (settings->status() != QSettings::NoError) {
+            logMessage(kLogFatal,
+                       "Failed to clear the fingerprint in %1, it is left to the next start",
+                       settings->fileName());
+            return;
+        }
         m_fingerprint.clear();
     }
     if (marker.remove())

@@ -19,7 +19,7 @@ UserNotificationStore UserNotificationStore::open(const QString& path)
     if (!file.exists())
         logMessage(kLogDebug,
                    "[UserNotificationManager] File %1 doesn't exist yet, it will be created", path);
-    else if (!file.open(QIODevice::ReadOnly))
+    else if (store.m_isUnread = !file.open(QIODevice::ReadOnly); store.m_isUnread)
         logMessage(kLogFatal, "[UserNotificationManager] Cannot open file for reading: %1", path);
     else if (const QJsonDocument stored = QJsonDocument::fromJson(file.readAll(), &error);
              stored.isNull())
@@ -54,8 +54,8 @@ bool UserNotificationStore::close()
 {
     QSaveFile file(m_path);
     const bool isSaved = !std::exchange(m_isDirty, false) ||
-                         (file.open(QIODevice::WriteOnly) && file.write(toJson()) >= 0 &&
-                          file.flush() && file.commit());
+                         (!m_isUnread && file.open(QIODevice::WriteOnly) &&
+                          file.write(toJson()) >= 0 && file.flush() && file.commit());
     if (!isSaved)
         logMessage(kLogFatal, "[UserNotificationManager] Cannot open file for writing: %1", m_path);
     m_entries.clear();

@@ -18,7 +18,8 @@ public:
         QStringList ackedUsers = {};
     };
 
-    // A file that is missing or damaged gives an empty store.
+    // A file that is missing or damaged gives an empty store. So does one that can't be read, whose
+    // changes aren't saved: it may hold others.
     static UserNotificationStore open(const QString& path);
     // When anything has changed, replaces the file as a whole; false when that failed.
     [[nodiscard]] bool close();
@@ -39,4 +40,5 @@ private:
     std::vector<Entry> m_entries;
     qint32 m_nextId = 1;
     bool m_isDirty = false;
+    bool m_isUnread = false;
 };

@@ -13,6 +13,9 @@
 
 namespace {
 
+// With dpkg's time-out and all tries to stop the service.
+constexpr std::chrono::minutes kLongestInstallation{20};
+
 bool isLockFileHeld(const char* path)
 {
     const FileDescriptor file(open(path, O_RDWR | O_CLOEXEC));
@@ -111,7 +114,16 @@ InstallResult PackageInstaller::install(const QString& packagePath, const QStrin
         return {InstallStatus::Deferred};
 
     const ServiceManager service({serviceUnit}, m_control.services);
-    const auto startService = [&] { return serviceUnit.isEmpty() || service.start(); };
+    const auto startService = [&] {
+        if (serviceUnit.isEmpty())
+            return true;
+        const bool isStarted = service.start();
+        if (isStarted)
+            service.callOffLateStart();
+        return isStarted;
+    };
+    if (!serviceUnit.isEmpty())
+        service.startLater(kLongestInstallation);
     if (!serviceUnit.isEmpty() && !service.stop()) {
         logMessage(kLogFatal, "Failed to stop service: %1", serviceUnit);
         // It may still be stopping, and nobody else would start it again.

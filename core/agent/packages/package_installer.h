@@ -1,4 +1,5 @@
 // Installs a Debian package that the web application vouches for, with a service stopped meanwhile.
+// Should this process be killed before it can start the service again, systemd does so later.
 // The calling thread waits for all of it. Nothing is thrown; each step is logged.
 #pragma once
 

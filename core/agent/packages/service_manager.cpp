@@ -34,6 +34,13 @@ bool hasNotFinished(const ProcessOutcome& outcome)
     return outcome.end == End::TimedOut || outcome.end == End::NotStarted;
 }
 
+QString lateStartOf(QString unit)
+{
+    if (unit.endsWith(QLatin1String(".service")))
+        unit.chop(8);
+    return QStringLiteral("late-start-of-") + unit;
+}
+
 bool saysNotInstalled(const ProcessOutcome& outcome)
 {
     static const QRegularExpression words(QStringLiteral("not loaded|not found|could not be found"),
@@ -69,6 +76,33 @@ bool ServiceManager::stop() const
 {
     return changeAll(
         {ExpectedServiceState::Stopped, "stop", "stopped", "stopped", "stopping", "Stopping"});
+}
+
+void ServiceManager::startLater(std::chrono::seconds delay) const
+{
+    if (isClientDaemonMode())
+        return;
+    callOffLateStart(); // that of a process that was killed
+    for (const QString& unit : m_units) {
+        const ProcessOutcome outcome = runProcess(
+            {m_control.systemdRun,
+             {"--collect", "--unit=" + lateStartOf(unit),
+              "--on-active=" + QString::number(delay.count()), m_control.systemctl, "start", unit},
+             m_control.commandMs});
+        if (!outcome.succeeded())
+            logMessage(kLogWarn,
+                       "[ServiceManager] Nobody will start service %1 should this process end "
+                       "early: %2%3",
+                       unit, outcome.errorText, outcome.errorOutput);
+    }
+}
+
+void ServiceManager::callOffLateStart() const
+{
+    if (isClientDaemonMode())
+        return;
+    for (const QString& unit : m_units)
+        runSystemctl({"stop", lateStartOf(unit) + ".timer"}, m_control.commandMs);
 }
 
 ProcessOutcome ServiceManager::runSystemctl(const QStringList& arguments, int timeoutMs) const

@@ -5,6 +5,8 @@
 
 #include "runtime/process/process_executor.h"
 
+#include <chrono>
+
 enum class ServiceActiveState { Active, Activating, Deactivating, Inactive, Failed, Unknown };
 enum class ExpectedServiceState { Running, Stopping, Stopped };
 
@@ -13,6 +15,7 @@ struct ServiceControl {
     int statusMs = 5000;
     int commandMs = 30000;
     int firstRetryMs = 5000; // then twice as long
+    QString systemdRun = QStringLiteral("/usr/bin/systemd-run");
 };
 
 class ServiceManager {
@@ -24,6 +27,11 @@ public:
     [[nodiscard]] bool start() const;
     [[nodiscard]] bool stop() const;
     [[nodiscard]] bool restart() const { return stop() && start(); }
+
+    // Has systemd start the units after that time, whatever becomes of this process, unless it is
+    // called off. Doesn't try again.
+    void startLater(std::chrono::seconds delay) const;
+    void callOffLateStart() const;
 
     [[nodiscard]] bool verify(ExpectedServiceState expected) const;
     ServiceActiveState activeState(const QString& unit) const;

@@ -5,6 +5,7 @@
 #include "rest/django_service.h"
 #include "support/captured_log.h"
 #include "support/companion.h"
+#include "support/file_steps.h"
 #include "support/test_ca.h"
 #include "support/wait_for.h"
 #include "transport/trust/certificates.h"
@@ -143,7 +144,6 @@ protected:
     TestCa ca;
     Companion companion{ca.folder()};
 
-private:
     int m_devices = 0;
 };
 
@@ -307,6 +307,36 @@ TEST_F(Lifecycle, AKilledRenewalLeavesAPairThatFits)
     EXPECT_EQ(check(*device), "-> new key, same certificate installed");
     EXPECT_EQ(readFileContents(device->keyPath()), newKey);
     EXPECT_EQ(readFileContents(device->certificatePath()), newCertificate);
+}
+
+// Of a renewal with a new key, and of an enrolment.
+TEST_F(Lifecycle, ADeviceThatIsCutOffAtAnyStepHasACertificateThatFitsAfterItsNextStart)
+{
+    const auto enrolled = [&] { return deviceWith("--days=150 --key=P-384"); };
+    const auto fresh = [&] {
+        const QString name = "fresh " + QString::number(++m_devices);
+        return std::make_unique<Device>(ca.path(name), name);
+    };
+    for (const auto& make :
+         std::initializer_list<std::function<std::unique_ptr<Device>()>>{enrolled, fresh}) {
+        std::unique_ptr<Device> device;
+        atEveryStep(
+            [&] {
+                device = make();
+                return QStringList{QFileInfo(device->keyPath()).path()};
+            },
+            [&] { device->checkCertificate(); },
+            [&] {
+                Device successor(QFileInfo(device->keyPath()).path(), device->name);
+                for (int tries = 0; tries < 2 && successor.installed().isNull(); ++tries)
+                    successor.checkCertificate();
+                const CertAndPKey pair = successor.certAndPKey();
+                EXPECT_TRUE(pair.keyMatchesCertificate());
+                EXPECT_EQ(successor.installed(), pair.certificate());
+                EXPECT_EQ(pair.certificate().subjectInfo(QSslCertificate::CommonName),
+                          QStringList{device->name});
+            });
+    }
 }
 
 TEST_F(Lifecycle, InstallsNothingThatItCannotTrust)

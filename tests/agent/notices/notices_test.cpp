@@ -7,6 +7,7 @@
 #include "runtime/names/nats_subjects.h"
 #include "runtime/process/process_executor.h"
 #include "support/captured_log.h"
+#include "support/file_steps.h"
 #include "support/nats_server.h"
 #include "support/wait_for.h"
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
@@ -27,6 +28,15 @@ QString titlesFor(const UserNotificationManager& manager, const QString& user = 
     for (const notifications::Message& one : manager.notificationsFor(user))
         titles.append(one.message["title"].toString());
     return titles.join(' ');
+}
+
+QStringList stored(const QString& path)
+{
+    QStringList uuids;
+    const auto store = UserNotificationStore::open(path);
+    for (const auto& entry : store.entries())
+        uuids += entry.uuid;
+    return uuids;
 }
 
 class Notifications : public testing::Test {
@@ -77,6 +87,35 @@ QByteArray locationOf(const QString& path, const QByteArray& file)
 }
 
 } // namespace
+
+TEST(NotificationStore, HoldsWhatItHasTakenWhereverASaveIsCutOff)
+{
+    const QTemporaryDir folder;
+    const QString path = folder.filePath("store");
+    const auto save = [&](const char* uuid) {
+        auto store = UserNotificationStore::open(path);
+        store.insert({}, uuid, QDateTime::fromString(kLate, Qt::ISODate));
+        return store.close();
+    };
+    const QStringList both{"old", "new"};
+    atEveryStep(
+        [&] {
+            QFile::remove(path);
+            EXPECT_TRUE(save("old"));
+            return QStringList{folder.path()};
+        },
+        [&] {
+            if (save("new")) {
+                EXPECT_EQ(stored(path), both);
+            }
+        },
+        [&] {
+            if (stored(path) != both) { // then it comes again
+                EXPECT_TRUE(save("new"));
+            }
+            EXPECT_EQ(stored(path), both);
+        });
+}
 
 TEST_F(Notifications, ReachTheDevicesThatTheyName)
 {

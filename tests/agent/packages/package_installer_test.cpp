@@ -12,6 +12,8 @@
 #include "support/wait_for.h"
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
+#include <sys/wait.h>
+
 namespace {
 
 using enum InstallStatus;
@@ -23,6 +25,7 @@ const QString kSettings = "/usr/local/zephtor/agent.conf";
 // run instead of the usual change.
 constexpr char kSystemctl[] = R"(#!/bin/sh
 cd /private/units
+[ $2 != late-start-of-agent.timer ] || { rm -f late; exit; }
 : >asked
 [ $1 = is-active ] || echo $1 >>/private/calls
 [ ! -e $2.$1 ] || . ./$2.$1
@@ -33,11 +36,19 @@ stop) echo inactive >$2 ;;
 esac
 )";
 
+// In systemd-run's: what is to run later lies in a file.
+constexpr char kSystemdRun[] = R"(#!/bin/sh
+[ "$1 $2 $3" = "--collect --unit=late-start-of-agent --on-active=1200" ] || exit 1
+shift 3
+echo "$@" >/private/units/late
+)";
+
 struct Device {
     Device()
     {
+        machine.write(control.services.systemdRun, kSystemdRun);
         machine.write(control.services.systemctl, kSystemctl);
-        machine.shell("chmod +x /private/systemctl; mkdir /private/tmp");
+        machine.shell("chmod +x /private/systemctl /private/systemd-run; mkdir /private/tmp");
         qputenv("PATH", qgetenv("PATH") + ":/usr/sbin:/sbin");
         reset();
     }
@@ -67,7 +78,8 @@ struct Device {
     }
 
     const MadeUpMachine machine;
-    InstallerControl control{{"/private/systemctl", 30000, 30000, 1}, 90000, 10000};
+    InstallerControl control{
+        {"/private/systemctl", 30000, 30000, 1, "/private/systemd-run"}, 90000, 10000};
 };
 
 // The web application, which vouches for packages.
@@ -227,6 +239,7 @@ TEST(PackageInstaller, BringsTheServiceBackWhateverGoesWrong)
         EXPECT_EQ(result.status, one.status);
         EXPECT_EQ(result.exitCode, one.exitCode);
         EXPECT_EQ(Device::calls(), one.calls);
+        EXPECT_EQ(QFile::exists("/private/units/late"), one.failingVerb == std::string("start"));
     }
 
     device.reset();
@@ -238,6 +251,51 @@ TEST(PackageInstaller, BringsTheServiceBackWhateverGoesWrong)
     EXPECT_FALSE(installer.canInstallNow());
     EXPECT_EQ(installer.install(package, "agent").status, Deferred);
     EXPECT_EQ(Device::calls(), "stop start") << "nothing more was stopped";
+}
+
+// Ends this process with its n-th call of another program, which goes on.
+struct DeadlyExecutor : ZT::ProcessExecutor {
+    explicit DeadlyExecutor(int n) : rest(n) {}
+    ProcessOutcome run(const ProcessCall& call) override
+    {
+        if (--rest == 0) {
+            QProcess::startDetached(call.program, call.arguments);
+            kill(getpid(), SIGKILL);
+        }
+        return ZT::ProcessExecutor::run(call);
+    }
+    int rest;
+};
+
+TEST(PackageInstaller, LeavesARunningServiceWhereverItIsKilled)
+{
+    if (!inOwnFolders())
+        return;
+    const Device device;
+    const QString package = device.package("1");
+    int calls = 1;
+    for (bool isOver = false; !isOver; ++calls) {
+        SCOPED_TRACE(calls);
+        device.reset();
+        const pid_t child = fork();
+        if (child == 0) {
+            DeadlyExecutor executor(calls);
+            setProcessExecutorOverride(&executor);
+            const auto result = PackageInstaller("agent", trusting(package), device.control)
+                                    .install(package, "agent");
+            _exit(result.status == Installed ? 0 : 1);
+        }
+        int status = 0;
+        ASSERT_EQ(waitpid(child, &status, 0), child);
+        isOver = !WIFSIGNALED(status);
+        EXPECT_TRUE(!isOver || WEXITSTATUS(status) == 0);
+        EXPECT_TRUE(waitFor([&] {
+            device.machine.shell(
+                "cd /private/units; [ ! -e late ] || sh ./late || true"); // time passes
+            return readFileContents("/private/units/agent") == "active\n" && !isDpkgLockHeld();
+        }));
+    }
+    EXPECT_GT(calls, 8);
 }
 
 TEST(ServiceManager, SaysWhySystemctlDidNotDoIt)

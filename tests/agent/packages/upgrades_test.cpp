@@ -6,6 +6,7 @@
 #include "runtime/clock.h"
 #include "runtime/paths.h"
 #include "support/captured_log.h"
+#include "support/file_steps.h"
 #include "support/made_up_machine.h"
 #include "support/wait_for.h"
 
@@ -177,4 +178,34 @@ TEST(Fingerprint, StaysUntilAMarkerClearsItOnce)
     machine.shell("touch -d 2030-01-01 " + marker);
     handler().checkClearFingerprintMarker();
     EXPECT_EQ(handler().fingerprint(), "") << "somebody has left it anew";
+}
+
+TEST(Fingerprint, IsOneAndAnotherOneThanTheImagesWhereverAStartIsCutOff)
+{
+    if (!inOwnFolders())
+        return;
+    const MadeUpMachine machine;
+    const QString programs = QCoreApplication::applicationDirPath();
+    machine.mountEmptyFolder(programs);
+    int made = 0;
+    const auto start = [&] {
+        ZT::FingerprintHandler handler(QSettings::SystemScope, "zephtor", "agent", "fingerprint");
+        handler.checkClearFingerprintMarker();
+        if (handler.fingerprint().isEmpty())
+            handler.setFingerprint("own" + QString::number(++made));
+        return handler.fingerprint();
+    };
+    atEveryStep(
+        [&] {
+            ZT::FingerprintHandler(QSettings::SystemScope, "zephtor", "agent", "fingerprint")
+                .setFingerprint("the image's");
+            machine.write(programs + "/ztcld.clearfingerprint", "");
+            return QStringList{"/etc/xdg/zephtor", programs};
+        },
+        start,
+        [&] {
+            const QString fingerprint = start();
+            EXPECT_TRUE(fingerprint.startsWith("own")) << fingerprint.toStdString();
+            EXPECT_EQ(start(), fingerprint);
+        });
 }
