@@ -249,7 +249,10 @@ void LogFile::write(const QByteArray& bytes)
     if (!isOpen())
         return;
     QFile::write(bytes);
-    flush();
+    static bool hasFailed = false;
+    if (const bool fails = !flush(); std::exchange(hasFailed, fails) != fails && fails)
+        fprintf(stderr, "Could not write log file %s: %s\n", fileName().toLocal8Bit().constData(),
+                errorString().toLocal8Bit().constData());
     rotateIfNeeded();
 }
 

@@ -99,6 +99,16 @@ TEST_F(Log, BeginsAgainOnceAFileCanBeHad)
     EXPECT_TRUE(read(folderOfFile + "/test.log").contains("|back\n"));
 }
 
+TEST_F(Log, SaysOnStandardErrorThatTheDiskIsFull)
+{
+    testing::internal::CaptureStderr();
+    setupLogging("/dev/full", kLogDebug, false, "TAG");
+    for (int i = 0; i < 3; ++i)
+        logMessage(kLogInfo, "lost");
+    const QString said = QString::fromStdString(testing::internal::GetCapturedStderr());
+    EXPECT_EQ(said.count("Could not write log file /dev/full: No space left on device\n"), 1);
+}
+
 TEST_F(Log, KeepsOneLineAFileUnderATinyLimit)
 {
     setMaxLogFileSize(1); // less than the header
