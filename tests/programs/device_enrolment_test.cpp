@@ -110,6 +110,32 @@ TEST(DeviceEnrolment, ConflictsAndAndroidDevicesGoToTheServices)
     EXPECT_EQ(devices.devices_size(), 4);
 }
 
+TEST(DeviceEnrolment, AConflictThatIsBeingResolvedKeepsItsMachine)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    const char* const kResolve = "POST auth/api/v1/client/solve_enrollment_request_conflict";
+    Fleet fleet;
+    fleet.commitPreference("auto_conflict_resolution_type", "3");
+    fleet.companion->change(kResolve, {{"delay", 300}});
+    fleet.database.run("UPDATE admin.user SET serial_or_mac = 'S1' WHERE id = 101");
+    fleet.start();
+    const auto logOn = [&](const char* name, const char* machineId) {
+        fleet.ask(
+            kTls, "booster",
+            fillText("Z2BL client_name=%1 fingerprint=%2 root_free_space=1", name, machineId));
+    };
+    const char* const kNewcomers = "SELECT string_agg(name || '=' || unique_machine_id, ' ' "
+                                   "ORDER BY id) FROM admin.user WHERE new_user_flag = 1";
+    logOn("Lab-one", "M1");
+    EXPECT_TRUE(fleet.comesTo(kNewcomers, "Lab-one=M1"));
+    ASSERT_TRUE(waitFor([&] { return fleet.companion->requests(kResolve).size() == 1; }));
+    logOn("Lab-one", "M2");
+    logOn("Other", "M3 serial_number=S1"); // a conflict with the same client
+    EXPECT_TRUE(fleet.comesTo(kNewcomers, "Lab-one=M1 Other=M3"));
+    EXPECT_EQ(fleet.companion->requests(kResolve).size(), 1);
+}
+
 TEST(DeviceEnrolment, NewcomersAreComparedWithTheClients)
 {
     if (!inOwnFolders(Network::Own))

@@ -6,9 +6,8 @@ namespace {
 
 class Search {
 public:
-    Search(const CachedClients& clients, const MachineClaim& claim,
-           const NewMachineId& newMachineId)
-        : m_clients(clients), m_claim(claim), m_report(claim.report), m_newMachineId(newMachineId)
+    Search(const CachedClients& clients, const MachineClaim& claim, const FirstMachines& latest)
+        : m_clients(clients), m_claim(claim), m_report(claim.report), m_latest(latest)
     {
         const auto named = clients.byName.find(m_report.name.toLower());
         if (named != clients.byName.end())
@@ -43,7 +42,7 @@ private:
 
     QString machineIdOf(const DB_User& client) const
     {
-        return client.unique_machine_id.isEmpty() ? m_newMachineId(client.ucg_id)
+        return client.unique_machine_id.isEmpty() ? m_latest.machineIdOf(client.ucg_id)
                                                   : client.unique_machine_id;
     }
 
@@ -55,12 +54,18 @@ private:
 
     const DB_User* clientOfCertificate() const
     {
-        if (!m_claim.isSpokenFor) {
-            const auto owner = m_clients.records.find(m_claim.certificateOwner);
-            return owner == m_clients.records.end() ? nullptr : &owner->second;
-        }
+        if (const DB_User* owner = recordOf(m_claim.certificateOwner))
+            return owner;
         const auto [first, last] = m_clients.byMachineId.equal_range(m_report.machineId);
-        return first != last && std::next(first) == last ? first->second : nullptr;
+        if (first == last)
+            return recordOf(m_latest.clientOf(m_report.machineId));
+        return std::next(first) == last ? first->second : nullptr;
+    }
+
+    const DB_User* recordOf(ucgid_t client) const
+    {
+        const auto record = m_clients.records.find(client);
+        return record == m_clients.records.end() ? nullptr : &record->second;
     }
 
     bool isFree(const DB_User& client) const
@@ -83,20 +88,19 @@ private:
     const CachedClients& m_clients;
     const MachineClaim& m_claim;
     const ClientReport& m_report;
-    const NewMachineId& m_newMachineId;
+    const FirstMachines& m_latest;
     std::vector<const DB_User*> m_named;
 };
 
 } // namespace
 
 const DB_User* findClientOf(const CachedClients& clients, const MachineClaim& claim,
-                            const NewMachineId& newMachineId)
+                            const FirstMachines& latest)
 {
-    return Search(clients, claim, newMachineId).run();
+    return Search(clients, claim, latest).run();
 }
 
 bool isAnotherClients(const CachedClients& clients, const MachineClaim& claim, ucgid_t client)
 {
-    return !claim.isSpokenFor && claim.certificateOwner != client &&
-           clients.records.contains(claim.certificateOwner);
+    return claim.certificateOwner != client && clients.records.contains(claim.certificateOwner);
 }

@@ -7,7 +7,8 @@
 
 namespace {
 
-constexpr int kMostUnderWay = 2;
+constexpr size_t kMostUnderWay = 2;
+constexpr std::chrono::seconds kLongestWait{30};
 
 void logResolution(const NetworkReply& reply)
 {
@@ -32,19 +33,28 @@ void logResolution(const NetworkReply& reply)
 
 void ConflictResolution::resolve(const std::vector<Conflict>& conflicts)
 {
-    for (const Conflict& conflict : conflicts) {
-        if (m_newRows.insert(conflict.newRow).second)
-            m_waiting.push_back(conflict);
-    }
+    m_waiting.assign(conflicts.begin(), conflicts.end());
+    m_endOfWaiting = QDeadlineTimer(kLongestWait);
     sendNext();
+}
+
+bool ConflictResolution::isUnderWay(quint32 row) const
+{
+    return std::ranges::any_of(m_underWay, [&](const Conflict& conflict) {
+        return row == conflict.newRow || row == conflict.oldRow;
+    });
 }
 
 void ConflictResolution::sendNext()
 {
-    while (m_underWay < kMostUnderWay && !m_waiting.empty()) {
+    if (m_endOfWaiting.hasExpired())
+        m_waiting.clear();
+    while (m_underWay.size() < kMostUnderWay && !m_waiting.empty()) {
         const Conflict conflict = m_waiting.front();
         m_waiting.pop_front();
-        ++m_underWay;
+        if (isUnderWay(conflict.newRow) || isUnderWay(conflict.oldRow))
+            continue;
+        m_underWay.push_back(conflict);
         logMessage(kLogDebug, "Trying to resolve conflict automatically.");
         const bool needsGroup = conflict.type == gpb_server::kConflictResolutionRemoveOld;
         const QVariantMap rows{{"new_user_id", conflict.newRow}, {"old_user_id", conflict.oldRow}};
@@ -61,12 +71,8 @@ void ConflictResolution::sendNext()
 void ConflictResolution::handleReply(const NetworkReply& reply, quint32 newRow)
 {
     logResolution(reply);
-    --m_underWay;
-    m_newRows.erase(newRow);
-    if (reply.failed()) { // the others would fare no better; they come back with a later logon
-        for (const Conflict& conflict : m_waiting)
-            m_newRows.erase(conflict.newRow);
+    std::erase_if(m_underWay, [&](const Conflict& one) { return one.newRow == newRow; });
+    if (reply.failed()) // the others would fare no better
         m_waiting.clear();
-    }
     sendNext();
 }

@@ -1,14 +1,16 @@
 // Asks the web application to resolve conflicts between a newcomer and a client, as the preferences
 // want it. Two calls are under way at most: each may take seconds, in the queue in which
-// everybody's calls wait. On the cycle's thread only, which needs an event loop.
+// everybody's calls wait. What isn't sent within half a minute comes back with a later logon: by
+// then its rows may belong to others. On the cycle's thread only, which needs an event loop.
 #pragma once
 
 #include "runtime/ids.h"
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
+#include <QDeadlineTimer>
+
 #include <deque>
-#include <unordered_set>
 #include <vector>
 
 class QObject;
@@ -26,8 +28,11 @@ public:
     // `context` lives on that thread, and as long as this.
     explicit ConflictResolution(QObject& context) : m_context(context) {}
 
-    // Leaves out those whose new row is waiting or under way already.
+    // Takes the place of what waits.
     void resolve(const std::vector<Conflict>& conflicts);
+    // Whether a call speaks of the row. Until its answer no other machine may get that, nor another
+    // call speak of it: the web application would take one for the other.
+    bool isUnderWay(quint32 row) const;
 
 private:
     void sendNext();
@@ -35,6 +40,6 @@ private:
 
     QObject& m_context;
     std::deque<Conflict> m_waiting;
-    std::unordered_set<quint32> m_newRows; // of those that wait or are under way
-    int m_underWay = 0;
+    QDeadlineTimer m_endOfWaiting;
+    std::vector<Conflict> m_underWay;
 };

@@ -72,6 +72,12 @@ public:
         for (Judged& newcomer : judged)
             all.push_back(&newcomer.computer);
         dbFindNewcomerRows(m_connection, all);
+        std::erase_if(all, [&](ClientLogon* computer) {
+            const bool isTaken = m_cache.conflictResolution().isUnderWay(computer->row);
+            if (isTaken)
+                computer->row = 0;
+            return isTaken;
+        });
         writeAllButRefused<ClientLogon*>(
             m_connection, all, [&](auto some) { dbWriteNewcomers(m_connection, some); }, "row",
             shortName);

@@ -17,14 +17,14 @@ void logRefusal(const char* text, const QString& name)
 // The sender's own client; a booster's certificate says nothing about who it speaks for.
 MachineClaim claimOf(const ClientReport& device, const RequestSender& sender)
 {
-    return {device, sender.speaksForOthers ? 0 : sender.provenId, sender.speaksForOthers};
+    return {device, sender.speaksForOthers ? 0 : sender.provenId};
 }
 
 } // namespace
 
 void ServerDBCache::queueNewcomer(const ClientReport& device, const RequestSender& sender)
 {
-    Newcomer newcomer{claimOf(device, sender)};
+    Newcomer newcomer{claimOf(device, sender), sender.speaksForOthers};
     // Resolving a conflict may replace a client: nobody gets that far with another's machine id.
     if (!sender.speaksForOthers &&
         (device.machineId.isEmpty() || sender.machineId != device.machineId)) {
@@ -50,9 +50,13 @@ LogonVerdict ServerDBCache::registerLogon(const ClientReport& device, const QStr
                                           const RequestSender& sender)
 {
     const auto clients = m_clients.get();
+    const FirstMachines latest{[&](ucgid_t id) { return machineIdOf(id).value_or(QString()); },
+                               [&](const QString& machineId) {
+                                   const std::lock_guard lock(m_cacheLock);
+                                   return firstClient(machineId);
+                               }};
     const std::shared_ptr<const DB_User> client(
-        clients, findClientOf(*clients, claimOf(device, sender),
-                              [&](ucgid_t id) { return machineIdOf(id).value_or(QString()); }));
+        clients, findClientOf(*clients, claimOf(device, sender), latest));
     if (!client) {
         logRefusal("User %1 attempted to log on, but was denied because it is not in the database "
                    "(commmittedautologin = %2, androidautologin = %3)",
@@ -89,7 +93,7 @@ LogonVerdict ServerDBCache::registerLogon(const ClientReport& device, const QStr
     return verdict;
 }
 
-// Whoever comes first gets a client that was entered by hand.
+// Whoever comes first gets a client that was entered by hand, and only one.
 bool ServerDBCache::takeFirstMachineId(ucgid_t client, const QString& machineId)
 {
     QString owner = firstMachineId(client);
@@ -97,7 +101,11 @@ bool ServerDBCache::takeFirstMachineId(ucgid_t client, const QString& machineId)
         owner = latest->unique_machine_id;
     if (!owner.isEmpty())
         return owner == machineId;
-    if (!machineId.isEmpty())
-        m_collected.firstMachineIds.emplace(client, machineId);
+    if (machineId.isEmpty())
+        return true;
+    if (firstClient(machineId) != 0)
+        return false;
+    m_collected.firstMachineIds.emplace(client, machineId);
+    m_collected.firstClients.emplace(machineId, client);
     return true;
 }

@@ -86,8 +86,8 @@ void NewcomerChecks::readItems(const ZT::DatabaseConnectionPtr& connection,
                  "WHERE type NOT IN (%1, %2) AND (id = ANY(?::bigint[]) "
                  "OR lower(name) = ANY(ARRAY(SELECT lower(n) FROM unnest(?::text[]) n)) "
                  "OR lower(serial_or_mac) = ANY(ARRAY(SELECT lower(s) FROM unnest(?::text[]) s))) "
-                 "ORDER BY id",
-                 ItemType::Clone, ItemType::GroupClone));
+                 "ORDER BY type <> %3, id",
+                 ItemType::Clone, ItemType::GroupClone, ItemType::Client));
     items.bindValues(ZT::idArray(ids), ZT::textArray(names), ZT::textArray(serials));
     while (items.next()) {
         const ucgid_t id = items.valueULongLong(0);
@@ -123,6 +123,18 @@ const DB_User* NewcomerChecks::firstIn(const Rows& rows, const QString& key) con
     return client == found->second.end() ? nullptr : *client;
 }
 
+// An administrator has taken it in, and the next model update lets it in.
+bool NewcomerChecks::isAwaited(const ClientReport& newcomer) const
+{
+    const auto rows = m_byMachineId.find(newcomer.machineId);
+    return rows != m_byMachineId.end() &&
+           std::ranges::any_of(rows->second, [&](const DB_User* client) {
+               return m_clients.waiting.contains(client->ucg_id) &&
+                      m_items.contains(client->ucg_id) &&
+                      !serialsContradict(client->serial_or_mac, newcomer.serialOrMac);
+           });
+}
+
 NewcomerVerdict NewcomerChecks::judge(const Newcomer& newcomer) const
 {
     const ClientReport& report = newcomer.report;
@@ -131,7 +143,7 @@ NewcomerVerdict NewcomerChecks::judge(const Newcomer& newcomer) const
         return owner && m_items.contains(owner->ucg_id) ? conflictWith(newcomer, *owner)
                                                         : known(report);
     }
-    if (findClientOf(m_clients, newcomer, [](ucgid_t) { return QString(); }))
+    if (findClientOf(m_clients, newcomer) || isAwaited(report))
         return known(report);
 
     const auto namesake = m_itemsByName.find(report.name.toLower());

@@ -46,6 +46,7 @@ private:
     const DB_User* firstIn(const Rows& rows, const QString& key) const;
     const DB_User* clientOf(ucgid_t item) const;
     const QString& nameOf(const DB_User& client) const;
+    bool isAwaited(const ClientReport& newcomer) const;
     NewcomerVerdict compareWithNamesake(const Newcomer& newcomer, const DB_User& client) const;
     NewcomerVerdict conflictWith(const Newcomer& newcomer, const DB_User& client) const;
 

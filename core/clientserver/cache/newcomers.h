@@ -12,6 +12,7 @@
 #include <vector>
 
 struct Newcomer : MachineClaim {
+    bool isSpokenFor = false; // by a booster
     // Its certificate is another machine's: it can only be a conflict with the client that this was
     // issued to.
     bool hasForeignCertificate = false;

@@ -134,6 +134,15 @@ QString ServerDBCache::firstMachineId(ucgid_t client) const
     return {};
 }
 
+ucgid_t ServerDBCache::firstClient(const QString& machineId) const
+{
+    for (const Collected* logons : {&m_written, &m_collected}) {
+        if (const auto it = logons->firstClients.find(machineId); it != logons->firstClients.end())
+            return it->second;
+    }
+    return 0;
+}
+
 std::shared_ptr<const gpb_kiosk::KioskCategoryResponse> ServerDBCache::getKioskCategories() const
 {
     return m_kioskCategories.get();

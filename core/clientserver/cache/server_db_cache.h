@@ -137,7 +137,9 @@ private:
         std::unordered_map<ucgid_t, ClientLogon> loginMap;
         std::unordered_set<ucgid_t> needsInventoryClientClearSet;
         std::unordered_map<ucgid_t, QString> priorNamesToClear;
-        std::unordered_map<ucgid_t, QString> firstMachineIds; // of clients that were added by hand
+        // Of clients that were added by hand; the same in both directions.
+        std::unordered_map<ucgid_t, QString> firstMachineIds;
+        std::unordered_map<QString, ucgid_t> firstClients;
         std::unordered_map<ucgid_t, ClientCheckIn> userStatusMap;
         StatusReports statuses;
         // May count too much after a failed cycle, never too little.
@@ -155,9 +157,10 @@ private:
     bool takeRoom(ucgid_t client, qint64 bytes);
 
     void queueNewcomer(const ClientReport& device, const RequestSender& sender);
-    // The machine id that a client got after the last cycle; empty for none. Both under
-    // `m_cacheLock`.
+    // The machine id that a client got after the last cycle, and the client that a machine got;
+    // empty and 0 for none. All three under `m_cacheLock`.
     QString firstMachineId(ucgid_t client) const;
+    ucgid_t firstClient(const QString& machineId) const;
     bool takeFirstMachineId(ucgid_t client, const QString& machineId);
 
     bool lockCycle(const ZT::DatabaseConnectionPtr& connection, bool mayWait);

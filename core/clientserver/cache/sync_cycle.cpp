@@ -90,6 +90,7 @@ void ServerDBCache::Collected::addOlder(Collected&& older)
     needsInventoryClientClearSet.merge(older.needsInventoryClientClearSet);
     priorNamesToClear.merge(older.priorNamesToClear);
     firstMachineIds.merge(older.firstMachineIds);
+    firstClients.merge(older.firstClients);
     for (const auto& [id, checkIn] : older.userStatusMap) {
         ClientCheckIn& newer = userStatusMap.try_emplace(id, checkIn).first->second;
         if (newer.address == 0) // not known

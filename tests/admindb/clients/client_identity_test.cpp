@@ -40,7 +40,6 @@ TEST(ClientIdentity, AMachineIsTheClientThatHasItsMachineId)
         client(7, "Copy", "M6", ""),
         client(8, "Taken", "", ""),
     });
-    constexpr ucgid_t kBooster = ~0ull;
     const struct {
         const char* what;
         const char* name;
@@ -52,8 +51,7 @@ TEST(ClientIdentity, AMachineIsTheClientThatHasItsMachineId)
         {"by its prior name", "pc-7", "M1", "S1", 0, 1},
         {"the first of the name", "pc-7", "M2", "S2", 0, 2},
         {"renamed twice", "PC-0", "M1", "", 1, 1},
-        {"renamed twice, by a booster", "PC-0", "M1", "", kBooster, 1},
-        {"renamed twice, with a new certificate", "PC-0", "M1", "", 0, 0},
+        {"renamed twice, with a new certificate or by a booster", "PC-0", "M1", "", 0, 1},
         {"another serial", "PC-7-old", "M1", "S2", 1, 0},
         {"another machine with the certificate", "PC-0", "M2", "", 1, 0},
         {"the serial", "Serial", "M2", "s3", 0, 3},
@@ -65,21 +63,20 @@ TEST(ClientIdentity, AMachineIsTheClientThatHasItsMachineId)
         {"another client's certificate", "Address", "M2", "", 1, 0},
         {"the certificate of a client that is gone", "Address", "M2", "", 99, 4},
         {"its certificate goes before the name", "Address", "M1", "", 1, 1},
-        {"its machine id goes before the name, by a booster", "Address", "M1", "", kBooster, 1},
-        {"one of two copies, by a booster", "Address", "M6", "", kBooster, 4},
+        {"its machine id goes before the name", "Address", "M1", "", 0, 1},
+        {"one of two copies", "Address", "M6", "", 0, 4},
         {"a prior name that nobody bears", "before", "M2", "", 0, 5},
         {"a client that got its machine since", "Taken", "M2", "", 0, 0},
         {"and that machine", "Taken", "M8", "", 0, 8},
+        {"under another name", "Address", "M8", "", 0, 8},
         {"nothing in common", "Other", "M2", "S2", 0, 0},
     };
+    const FirstMachines latest{[](ucgid_t id) { return id == 8 ? QString("M8") : QString(); },
+                               [](const QString& machineId) { return machineId == "M8" ? 8 : 0; }};
     for (const auto& c : cases) {
-        const bool isSpokenFor = c.owner == kBooster;
         const MachineClaim claim{
-            {.name = c.name, .machineId = c.machineId, .serialOrMac = c.serial},
-            isSpokenFor ? 0 : c.owner,
-            isSpokenFor};
-        const DB_User* found = findClientOf(
-            clients, claim, [](ucgid_t id) { return id == 8 ? QString("M8") : QString(); });
+            {.name = c.name, .machineId = c.machineId, .serialOrMac = c.serial}, c.owner};
+        const DB_User* found = findClientOf(clients, claim, latest);
         EXPECT_EQ(found ? found->ucg_id : 0, c.id) << c.what;
     }
 }
