@@ -259,24 +259,29 @@ TEST(DeviceReportsBench, Strangers)
             const auto connection = database.connection();
             cycle(connection);
             const double idle = millisecondsOf([&] { cycle(connection); });
-            for (int i = 0; i < kStrangers; ++i) {
-                const QString machine = fillText("stranger-%1", i);
-                const ClientReport device{.name = machine,
-                                          .machineId = machine,
-                                          .serialOrMac = shareSerial ? "Default string" : machine,
-                                          .platform = 'L'};
-                EXPECT_FALSE(cache.registerLogon(device, "17.0", {.machineId = machine}).client);
+            for (const char* when : {"at first", "again"}) {
+                int strangers = 0;
+                for (int i = 0; i < kStrangers; ++i) {
+                    const QString machine = fillText("stranger-%1", i);
+                    const ClientReport device{.name = machine,
+                                              .machineId = machine,
+                                              .serialOrMac =
+                                                  shareSerial ? "Default string" : machine,
+                                              .platform = 'L'};
+                    strangers +=
+                        !cache.registerLogon(device, "17.0", {.machineId = machine}).client;
+                }
+                double longest = 0;
+                for (int judged = 0; judged < strangers; judged += 5000)
+                    longest = std::max(longest, millisecondsOf([&] { cycle(connection); }));
+                EXPECT_EQ(database.read("SELECT count(*) FROM admin.user").toInt(),
+                          kClients + kStrangers);
+                std::printf("%5d strangers %s that %s, %s: %5.0f ms longer at most than %5.0f "
+                            "(goal: 5000)\n",
+                            strangers, when, join ? "join" : "wait",
+                            shareSerial ? "one serial for all" : "serials of their own",
+                            longest - idle, idle);
             }
-            int cycles = 0;
-            double longest = 0;
-            for (; database.read("SELECT count(*) FROM admin.user").toInt() < kClients + kStrangers;
-                 ++cycles)
-                longest = std::max(longest, millisecondsOf([&] { cycle(connection); }));
-            std::printf("%d strangers that %s, %s: %d cycles, %5.0f ms longer at most than %5.0f "
-                        "(goal: 5000)\n",
-                        kStrangers, join ? "join" : "wait",
-                        shareSerial ? "one serial for all" : "serials of their own", cycles,
-                        longest - idle, idle);
         }
     }
     EXPECT_TRUE(cache.waitForTasks(std::chrono::minutes(5)));

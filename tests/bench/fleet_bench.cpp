@@ -1,6 +1,7 @@
 // Both server processes with a fleet, and with one ten times as large: what each phase of its day
 // takes, and whether a single device is still answered meanwhile. At last the whole fleet reports
-// once more while nobody else works, while administrators do, and with newcomers besides.
+// once more while nobody else works, while administrators do, and with newcomers besides; and many
+// devices log on at once that nobody knows.
 //
 //     bench_fleet [CLIENTS]    the smaller fleet, 25,000 unless told; a multiple of 250
 #include "admindb/locks.h"
@@ -13,6 +14,7 @@
 #include "runtime/settings.h"
 #include "support/admin_server.h"
 #include "support/client_server.h"
+#include "support/device_certificates.h"
 #include "support/filesets.h"
 #include "support/message_text.h"
 #include "support/published_content.h"
@@ -41,6 +43,8 @@ constexpr int kBoosters = 4;   // and as many IO threads
 constexpr int kArchived = 100; // the last clients, which administrators lock out at last
 constexpr quint16 kPort = 20017;
 constexpr int kReturning = 25'000; // devices that come back at the same moment, at most
+constexpr int kStrangers = 50'000;
+constexpr int kReporting = 1000; // known devices, while the strangers wait
 constexpr int kPatienceMs = 600'000;
 
 void require(bool condition, const char* otherwise)
@@ -291,12 +295,41 @@ struct Round {
     double longestCycle = 0, longestRequest = 0;
 };
 
+// Devices that nobody knows log on at once, each with a certificate of its own.
+struct Strangers {
+    const char* name;
+    bool join;
+    bool shareSerial;
+    double longestCycle = 0, idleCycle = 0;
+
+    QByteArray machineId(int number) const { return name + QByteArray::number(number); }
+
+    void comeBack(const DeviceCertificates& certificates, SSL_CTX* context) const
+    {
+        const auto logOn = [&](SSL* connection, int number) {
+            const QByteArray machine = machineId(number);
+            const quint64 serialNumber = quint64(number) + (join ? 2 : 1) * 1'000'000;
+            SSL_use_certificate(connection, certificates.issue(machine, serialNumber).get());
+            gpb_client::Login login;
+            login.set_client_name(machine.toStdString());
+            login.set_fingerprint(machine.toStdString());
+            login.set_serial_number(shareSerial ? "Default string" : machine.toStdString());
+            login.set_root_free_space(1);
+            return requestBytes("Z2BL", 0, serializeToByteArray(login));
+        };
+        const int attempts = ReturningFleet(context, kPort, logOn).comeBack(kStrangers, kBoosters);
+        std::printf("%d strangers came with %d connections\n", kStrangers, attempts);
+    }
+};
+
 struct Figures {
     const std::shared_ptr<SSL_CTX> context{clientContext(certificatesPath()), SSL_CTX_free};
     std::vector<std::pair<const char*, double>> phases; // in seconds
     std::vector<Round> rounds{{"all report, nobody else works", false, 0},
                               {"all report, administrators work", true, 0},
                               {"all report, and newcomers", true, 250}};
+    std::vector<Strangers> strangers{{"strangers, who wait", false, true},
+                                     {"strangers, who join", true, false}};
     int deadlocks = 0;
     std::vector<double> idleDevice, device, cycleAges;
     qint64 clientServerKiB = 0, adminServerKiB = 0;
@@ -365,8 +398,9 @@ Figures measure(int clients)
         const int devices = std::min(clients, kReturning);
         const std::shared_ptr<SSL_CTX> booster(clientContext(certificatesPath(), "booster"),
                                                SSL_CTX_free);
-        const int attempts =
-            ReturningFleet(booster.get(), kPort, tickleOf(0)).comeBack(devices, kBoosters);
+        const int attempts = ReturningFleet(booster.get(), kPort, [](SSL*, int) {
+                                 return tickleOf(0);
+                             }).comeBack(devices, kBoosters);
         std::printf("%d devices came back with %d connections\n", devices, attempts);
     });
     figures.watch("logons", [&] { relay(clients, &Booster::logOn); });
@@ -437,12 +471,62 @@ Figures measure(int clients)
         }
         round.longestCycle = std::ranges::max(std::span(figures.cycleAges).subspan(seen));
     }
+
+    admin.system.runTestCa({"issue", "stranger", "--san", "DNS:client.nats.zephtor"});
+    const DeviceCertificates certificates(certificatesPath(), "stranger");
+    const std::shared_ptr<SSL_CTX> stranger(clientContext(certificatesPath(), "stranger"),
+                                            SSL_CTX_free);
+    const auto cyclesUntil = [&](const std::function<bool()>& condition) {
+        do {
+            const auto finished = [&] { return server->log().count("syncData() finished"); };
+            const auto before = finished();
+            BusPeer(certificatesPath()).publish(nats_subjects::kServerUpdateModelFinished, "{}");
+            require(waitFor([&] { return finished() > before; }, kPatienceMs), "no cycle");
+        } while (!condition());
+    };
+    for (Strangers& strangers : figures.strangers) {
+        if (strangers.join)
+            database.run(fillText("INSERT INTO public.ios_preferences (key, value) VALUES "
+                                  "('committed_auto_add_new_desktop_clients', '%1')",
+                                  kFirstGroup));
+        const auto longestCycle = [&](const char* phase, const std::function<void()>& work) {
+            const size_t seen = figures.cycleAges.size();
+            figures.watch(phase, work);
+            return std::ranges::max(std::span(figures.cycleAges).subspan(seen));
+        };
+        strangers.idleCycle = longestCycle("two cycles", [&] {
+            for (int cycle = 0; cycle < 2; ++cycle)
+                cyclesUntil([] { return true; });
+        });
+        strangers.longestCycle = longestCycle(strangers.name, [&] {
+            strangers.comeBack(certificates, stranger.get());
+            cyclesUntil([&] {
+                return database
+                           .read(fillText("SELECT count(*) FROM admin.user "
+                                          "WHERE unique_machine_id LIKE '%1%'",
+                                          strangers.name))
+                           .toInt() == kStrangers;
+            });
+        });
+    }
     figures.deadlocks = database
                             .read("SELECT deadlocks FROM pg_stat_database "
                                   "WHERE datname = current_database()")
                             .toInt();
     figures.clientServerKiB = server->peakMemoryKiB();
     figures.adminServerKiB = admin.process.peakMemoryKiB();
+
+    figures.strangers.front().comeBack(certificates, stranger.get());
+    constexpr int kLastVersion = 100;
+    relay(kReporting,
+          [&](Booster& booster, int n) { booster.report(n, revisions[n], kLastVersion); });
+    server->signal(SIGTERM);
+    require(server->waitForEnd(kPatienceMs) == 0, "the client server doesn't end in order");
+    require(database.read(fillText("SELECT count(*) FROM admin.user_status "
+                                   "WHERE fileset_version = %1",
+                                   kLastVersion))
+                    .toInt() == kReporting * kFilesetsOfAClient,
+            "reports are lost");
     return figures;
 }
 
@@ -474,6 +558,11 @@ void run(int clients)
             std::printf("%-34s %8.2f %8.2f  s (goal for 25,000 clients: at most %d)\n",
                         "  longest request of a console", few.longestRequest, many.longestRequest,
                         few.newcomers ? 6 : 2);
+    }
+    for (size_t i = 0; i < small.strangers.size(); ++i) {
+        const Strangers &few = small.strangers[i], &many = large.strangers[i];
+        std::printf("%-34s %8.2f %8.2f  s that the longest cycle lasts longer (goal: at most 5)\n",
+                    few.name, few.longestCycle - few.idleCycle, many.longestCycle - many.idleCycle);
     }
     std::printf("%-34s %8d %8d  (goal: none)\n", "deadlocks", small.deadlocks, large.deadlocks);
     for (const Figures* one : {&small, &large}) {

@@ -11,7 +11,10 @@
 
 class ReturningFleet {
 public:
-    ReturningFleet(SSL_CTX* context, quint16 port, QByteArray request)
+    // What a device asks. It may take a certificate of its own for the connection.
+    using Request = std::function<QByteArray(SSL* connection, int device)>;
+
+    ReturningFleet(SSL_CTX* context, quint16 port, Request request)
         : m_context(context), m_port(port), m_request(std::move(request))
     {}
 
@@ -20,9 +23,8 @@ public:
     {
         std::vector<std::future<int>> parts;
         for (int i = 0; i < threads; ++i)
-            parts.push_back(std::async(std::launch::async, [=, this] {
-                return comeBack(devices / threads + (i < devices % threads));
-            }));
+            parts.push_back(std::async(std::launch::async,
+                                       [=, this] { return comeBackEvery(threads, i, devices); }));
         int attempts = 0;
         for (auto& part : parts)
             attempts += part.get();
@@ -31,20 +33,24 @@ public:
 
 private:
     struct Device {
+        int number = 0;
         int socket = -1;
         SSL* tls = nullptr;
+        QByteArray request = {};
         bool hasAsked = false;
     };
 
-    int comeBack(int devices) const
+    int comeBackEvery(int step, int first, int devices) const
     {
         const int poll = epoll_create1(0);
-        std::vector<Device> fleet(static_cast<size_t>(devices));
+        std::vector<Device> fleet;
+        for (int number = first; number < devices; number += step)
+            fleet.push_back({number});
         for (Device& device : fleet)
             open(device, poll);
-        int attempts = devices;
+        int attempts = int(fleet.size());
         std::vector<epoll_event> events(512);
-        for (int left = devices; left > 0;) {
+        for (int left = attempts; left > 0;) {
             const int count = epoll_wait(poll, events.data(), int(events.size()), 600'000);
             if (count <= 0)
                 throw std::runtime_error("devices wait in vain");
@@ -71,6 +77,7 @@ private:
     {
         device.socket = ::socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0);
         device.tls = SSL_new(m_context);
+        device.request = m_request(device.tls, device.number);
         device.hasAsked = false;
         SSL_set_fd(device.tls, device.socket);
         SSL_set_connect_state(device.tls);
@@ -92,7 +99,7 @@ private:
             if (const int result = SSL_do_handshake(device.tls); result != 1)
                 return SSL_get_error(device.tls, result);
             device.hasAsked = true;
-            SSL_write(device.tls, m_request.constData(), int(m_request.size()));
+            SSL_write(device.tls, device.request.constData(), int(device.request.size()));
         }
         char answer[64];
         const int count = SSL_read(device.tls, answer, sizeof answer);
@@ -101,5 +108,5 @@ private:
 
     SSL_CTX* const m_context;
     const quint16 m_port;
-    const QByteArray m_request;
+    const Request m_request;
 };
