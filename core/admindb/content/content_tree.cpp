@@ -132,21 +132,17 @@ std::unordered_map<quint32, DB_File> dbFilesGetItems(const ZT::DatabaseConnectio
         "%1: unable to find a list of files, reason = %2", __func__);
 }
 
-std::vector<DB_File> dbFilesGetAllFilesetRevisionFiles(const ZT::DatabaseConnectionPtr& connection,
-                                                       quint32 revisionId)
+void dbFilesOfRevision(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
+                       const std::function<void(const DB_File&)>& take)
 {
-    return ZT::logFailure(
-        [&] {
-            ZT::DatabaseQuery query = selectFiles(connection, "rev.id = ?");
-            query.addBindValue(revisionId);
-            query.exec();
-            std::vector<DB_File> files;
-            files.reserve(size_t(query.size()));
-            while (query.next())
-                files.push_back(fileAt(query));
-            return files;
-        },
-        "%1: unable to find files for fileset Revision ID %2, reason = %3", __func__, revisionId);
+    ZT::DatabaseQuery query = selectFiles(connection, "rev.id = ?");
+    query.addBindValue(revisionId);
+    ZT::logFailure([&] { query.exec(); },
+                   "dbFilesGetAllFilesetRevisionFiles: unable to find files for fileset Revision "
+                   "ID %1, reason = %2",
+                   revisionId);
+    while (query.next())
+        take(fileAt(query));
 }
 
 int dbFilesGetItemByNameParentFileset(const ZT::DatabaseConnectionPtr& connection,

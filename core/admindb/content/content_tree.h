@@ -18,8 +18,8 @@ int DBFileGetter(const ZT::DatabaseConnectionPtr& connection, quint32 fileId, DB
 // Those of the files that exist, by id.
 std::unordered_map<quint32, DB_File> dbFilesGetItems(const ZT::DatabaseConnectionPtr& connection,
                                                      const IDSet& fileIds);
-std::vector<DB_File> dbFilesGetAllFilesetRevisionFiles(const ZT::DatabaseConnectionPtr& connection,
-                                                       quint32 revisionId);
+void dbFilesOfRevision(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
+                       const std::function<void(const DB_File&)>& take);
 int dbFilesGetItemByNameParentFileset(const ZT::DatabaseConnectionPtr& connection,
                                       const QString& name, quint32 parentId, quint32 revisionId,
                                       DB_File& file);

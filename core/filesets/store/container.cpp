@@ -65,29 +65,6 @@ void appendFixedPart(QByteArray& bytes, Part part)
     bytes.append(reinterpret_cast<const char*>(&part), sizeof part);
 }
 
-// `pending` holds what hasn't been written yet.
-template <typename Record, typename Row>
-bool writeRecords(QIODevice& device, QByteArray& pending, const std::vector<Row>& rows)
-{
-    for (const Row& row : rows) {
-        const QByteArray name = toUtf16BigEndian(row.name);
-        Record record;
-        linkFields(record, row, []<typename To>(To& to, auto from) { to = To(from); });
-        record.startTag = record.endTag = kContainerRecordTag;
-        record.nameLength = quint32(name.size());
-        record.descriptorLength = quint32(row.sd.size());
-        record.recordLength = quint32(sizeof record) + record.nameLength + record.descriptorLength;
-        appendFixedPart(pending, record);
-        pending.append(name).append(row.sd);
-        if (pending.size() >= kWriteSize) {
-            if (device.write(pending) != pending.size())
-                return false;
-            pending.resize(0);
-        }
-    }
-    return true;
-}
-
 template <typename Part>
 std::optional<Part> fixedPartAtStart(QByteArrayView bytes)
 {
@@ -147,22 +124,73 @@ void FilesetContainerFolderRecord::swapByteOrder()
     swapWords(*this);
 }
 
+FilesetContainerWriter::FilesetContainerWriter(QIODevice& device,
+                                               const FilesetContainerHeader& header,
+                                               const QByteArray& properties)
+    : m_device(device), m_start(device.pos()), m_header(header)
+{
+    m_header.startTag = m_header.endTag = kContainerHeaderTag;
+    m_header.formatVersion = kContainerFormatVersion;
+    m_header.platform = m_header.platformAgain = thisPlatformCode();
+    m_header.propertiesLength = quint32(properties.size());
+    m_header.firstFileOffset = quint32(sizeof m_header) + m_header.propertiesLength;
+    appendFixedPart(m_pending, m_header); // once more at the end, when the records are counted
+    m_pending += properties;
+}
+
+void FilesetContainerWriter::add(const DB_File& file)
+{
+    addRecord<FilesetContainerFileRecord>(file);
+    ++m_header.fileCount;
+}
+
+void FilesetContainerWriter::add(const DB_Folder& folder)
+{
+    addRecord<FilesetContainerFolderRecord>(folder);
+    ++m_header.folderCount;
+}
+
+bool FilesetContainerWriter::finish()
+{
+    writePending();
+    const qint64 end = m_device.pos();
+    appendFixedPart(m_pending, m_header);
+    m_hasFailed = m_hasFailed || !m_device.seek(m_start);
+    writePending();
+    return !m_hasFailed && m_device.seek(end);
+}
+
+template <typename Record, typename Row>
+void FilesetContainerWriter::addRecord(const Row& row)
+{
+    const QByteArray name = toUtf16BigEndian(row.name);
+    Record record;
+    linkFields(record, row, []<typename To>(To& to, auto from) { to = To(from); });
+    record.startTag = record.endTag = kContainerRecordTag;
+    record.nameLength = quint32(name.size());
+    record.descriptorLength = quint32(row.sd.size());
+    record.recordLength = quint32(sizeof record) + record.nameLength + record.descriptorLength;
+    appendFixedPart(m_pending, record);
+    m_pending.append(name).append(row.sd);
+    if (m_pending.size() >= kWriteSize)
+        writePending();
+}
+
+void FilesetContainerWriter::writePending()
+{
+    m_hasFailed = m_hasFailed || m_device.write(m_pending) != m_pending.size();
+    m_pending.resize(0);
+}
+
 bool writeFilesetContainer(QIODevice& device, FilesetContainerHeader header,
                            const QByteArray& properties, const ContainerRecords& records)
 {
-    header.startTag = header.endTag = kContainerHeaderTag;
-    header.formatVersion = kContainerFormatVersion;
-    header.platform = header.platformAgain = thisPlatformCode();
-    header.fileCount = quint32(records.files.size());
-    header.folderCount = quint32(records.folders.size());
-    header.propertiesLength = quint32(properties.size());
-    header.firstFileOffset = quint32(sizeof header) + header.propertiesLength;
-    QByteArray pending;
-    appendFixedPart(pending, header);
-    pending += properties;
-    return writeRecords<FilesetContainerFileRecord>(device, pending, records.files) &&
-           writeRecords<FilesetContainerFolderRecord>(device, pending, records.folders) &&
-           device.write(pending) == pending.size();
+    FilesetContainerWriter writer(device, header, properties);
+    for (const DB_File& file : records.files)
+        writer.add(file);
+    for (const DB_Folder& folder : records.folders)
+        writer.add(folder);
+    return writer.finish();
 }
 
 bool hasContainerHeader(const QByteArray& bytes)

@@ -104,8 +104,32 @@ struct ContainerRecords {
     std::vector<DB_Folder> folders; // in any order
 };
 
-// Of `header` the revision, its version, the fileset and the default flag are taken; the rest is
-// worked out. False when the device doesn't take all of it.
+// Takes one record after another, so that a large revision is never in memory as a whole. The
+// device must be able to seek. Of `header` the revision, its version, the fileset and the default
+// flag are taken; the rest is worked out.
+class FilesetContainerWriter {
+public:
+    FilesetContainerWriter(QIODevice& device, const FilesetContainerHeader& header,
+                           const QByteArray& properties);
+
+    void add(const DB_File& file);
+    void add(const DB_Folder& folder); // after all files
+    // False when the device hasn't taken all of it.
+    [[nodiscard]] bool finish();
+
+private:
+    template <typename Record, typename Row>
+    void addRecord(const Row& row);
+    void writePending();
+
+    QIODevice& m_device;
+    const qint64 m_start;
+    FilesetContainerHeader m_header;
+    QByteArray m_pending;
+    bool m_hasFailed = false;
+};
+
+// The same for records that are there already.
 [[nodiscard]] bool writeFilesetContainer(QIODevice& device, FilesetContainerHeader header,
                                          const QByteArray& properties,
                                          const ContainerRecords& records);

@@ -16,16 +16,6 @@ bool buildFilesetContainer(const ZT::DatabaseConnectionPtr& connection, quint32 
     if (!revision)
         return false;
 
-    ContainerRecords records;
-    records.files = dbFilesGetAllFilesetRevisionFiles(connection, revisionId);
-    IDSet parents;
-    for (const DB_File& file : records.files)
-        parents.insert(file.parent_id);
-    FolderMap folders;
-    dbFilesGetFoldersRecursive(connection, folders, parents);
-    for (auto& [id, folder] : folders)
-        records.folders.push_back(std::move(folder));
-
     FilesetContainerHeader header;
     header.revisionId = revisionId;
     header.revisionVersion = quint32(revision->version);
@@ -36,7 +26,17 @@ bool buildFilesetContainer(const ZT::DatabaseConnectionPtr& connection, quint32 
     properties.values.insert(fileset_keys::kComment, fileset.comment);
     properties.values.insert(fileset_keys::kSubType, fileset.subType);
 
-    if (!writeFilesetContainer(device, header, variantToPlistXml(properties, false), records)) {
+    FilesetContainerWriter writer(device, header, variantToPlistXml(properties, false));
+    IDSet parents;
+    dbFilesOfRevision(connection, revisionId, [&](const DB_File& file) {
+        writer.add(file);
+        parents.insert(file.parent_id);
+    });
+    FolderMap folders;
+    dbFilesGetFoldersRecursive(connection, folders, parents);
+    for (const auto& [id, folder] : folders)
+        writer.add(folder);
+    if (!writer.finish()) {
         logMessage(kLogFatal, "error writing the container of Fileset revision: %1, %2", revisionId,
                    device.errorString());
         return false;
