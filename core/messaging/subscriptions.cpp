@@ -3,6 +3,7 @@
 #include "messaging/message_security.h"
 #include "messaging/stream_answers.h"
 #include "runtime/log_throttle.h"
+#include "runtime/process/thread_name.h"
 
 #include <shared_mutex>
 
@@ -191,6 +192,8 @@ struct Subscriptions::Registration : std::enable_shared_from_this<Registration> 
 void Subscriptions::Registration::receive(natsMsg* library)
 {
     static LogThrottle throttle;
+    thread_local const bool isNamed = (nameThisThread("nats-delivery"), true);
+    Q_UNUSED(isNamed);
     if (!subject.stream.isEmpty()) {
         // The library acknowledges and frees it when we return, also if nobody has seen it.
         switch (deliver(Message::fromStreamDelivery(library), nullptr)) {

@@ -43,6 +43,11 @@ TEST(WhatAnAdministratorHasDone, ReachesTheServices)
     EXPECT_EQ(add(phone.arg("phone-2") + "userData { id: 0 type: 13 name: 'pc-2' platform: 76 }"),
               admin_result::kDone);
     EXPECT_EQ(add("userData { id: 0 type: 13 name: 'pc-3' platform: 76 }"), admin_result::kDone);
+    EXPECT_EQ(
+        admin.change(ZTS_ADMIN_SET_PREFERENCES, {},
+                     bytesOf<Preferences>("serverName: 's' imagingsettings { items { uuid: 'i' "
+                                          "user_data: 'ivy:hush' } }")),
+        admin_result::kDone);
     admin.server.process.signal(SIGKILL);
     admin.server.process.waitForEnd();
     admin.run("DELETE FROM admin.user_clone_group WHERE name = 'pc-3'");
@@ -51,6 +56,7 @@ TEST(WhatAnAdministratorHasDone, ReachesTheServices)
         const ServerProcess successor("-a");
         EXPECT_TRUE(hasTaken(kRecord, "phone-2"));
         EXPECT_TRUE(hasTaken(kAccept, "machine-2"));
+        EXPECT_TRUE(hasTaken("POST imaging/api/v1/set_admin_settings/", "ivy"));
     }
     const auto asked = companion.requests(kAccept).size();
     ServerProcess third("-a");
