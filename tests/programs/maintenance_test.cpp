@@ -1,4 +1,5 @@
 // The one-shot commands of the real ztxserver, each on the damage that it is for.
+#include "admindb/content/content_changes.h"
 #include "admindb/directories/directory_servers.h"
 #include "admindb/locks.h"
 #include "admindb/settings/preferences.h"
@@ -14,6 +15,8 @@
 #include "transport/crypto/database_key.h"
 
 #include <gmock/gmock.h>
+
+#include <future>
 
 using testing::AllOf;
 using testing::ElementsAre;
@@ -122,6 +125,38 @@ TEST(Maintenance, CorrectsTheCrcsOfWhatItCanRead)
                              "ORDER BY id) FROM admin.file"),
         "3421780262/7 7/3421780262 0/7 7/7 7/7 7/7");
     EXPECT_THAT(ztxserver({"-F"}), Not(HasSubstr("Re-written")));
+}
+
+TEST(Maintenance, LeavesTheCrcOfWhatIsUploadedMeanwhile)
+{
+    if (!inOwnFolders())
+        return;
+    Installation system;
+    TestDatabase& database = system.database;
+    const quint32 app = makeFileset(database, "App"), other = makeFileset(database, "Other");
+    database.run(fillText("INSERT INTO admin.file (id, parent_id, name, data_fork_size, "
+                          "crc_data_fork, fileset_revision_id) VALUES (1, 99, '', 9, 7, %1), "
+                          "(2, 99, '', 9, 7, %2)",
+                          app, other));
+    for (const quint32 id : {1, 2})
+        writeFork(filesetRevisionZtdPath(serverPaths().dataFolder, id, 'D'), "123456789");
+    takeModified(database);
+
+    const ZT::DatabaseConnectionPtr console = ZT::DatabaseMgr::createConnection("other", false);
+    ZT::DatabaseTransaction upload("upload", console);
+    lockFilesetContent(console);
+    auto output = std::async(std::launch::async, [] { return ztxserver({"-F"}); });
+    EXPECT_TRUE(waitFor([&] {
+        return database.read("SELECT count(*) FROM pg_stat_activity WHERE datname = "
+                             "current_database() AND wait_event_type = 'Lock'") == "1";
+    }));
+    console->execute("UPDATE admin.file SET crc_data_fork = 5 WHERE id = 1");
+    upload.commit();
+    EXPECT_THAT(output.get(), HasSubstr("Uploaded meanwhile"));
+    EXPECT_EQ(database.read("SELECT string_agg(crc_data_fork::text, ' ' ORDER BY id) "
+                            "FROM admin.file"),
+              "5 3421780262");
+    EXPECT_THAT(takeModified(database), ElementsAre(other)) << "or no device would hear of it";
 }
 
 TEST(Maintenance, GivesEachOfManyFilesItsOwnCrc)

@@ -698,6 +698,17 @@ TEST_F(Content, WhatIsTooLargeToBeEmbeddedIsRefusedUnlessItWasThere)
     EXPECT_TRUE(embedded(other).isEmpty());
 }
 
+TEST_F(Content, FilesetsThatNoAnswerCanHoldAreRefusedBeforeTheyAreRead)
+{
+    database.run(fillText(
+        "UPDATE admin.fileset_revision SET properties_xml = repeat('x', 80000000) WHERE id = %1;"
+        "INSERT INTO admin.fileset_revision (fileset_id, name, properties_xml) SELECT %1, 'copy', "
+        "properties_xml FROM admin.fileset_revision, generate_series(1, 27) WHERE id = %1",
+        app));
+    EXPECT_EQ(admin.ask(ZTS_GET_ALL_FILESETS_AND_GROUPS).result, kDatabaseError);
+    database.run("DELETE FROM admin.fileset_revision WHERE name = 'copy'");
+}
+
 TEST_F(Content, ScriptsFollowTheirFiles)
 {
     if (!hasDataFolder())
@@ -842,4 +853,8 @@ TEST_F(Content, AProfileIdentifierIsTakenByWhatIsPublished)
     EXPECT_EQ(taken.reply.datafield1(), later);
     EXPECT_EQ(taken.reply.datafield2(), id);
     EXPECT_EQ(admin.ask(ZTS_CHECK_PROFILE_VALIDITY, {}, nameComment("org.example.new")).result, 0);
+    // What is as large as this is no profile, and isn't read.
+    putFork(id, 'D', profile("org.example.large") + QByteArray(16 << 20, ' '), false);
+    EXPECT_EQ(admin.ask(ZTS_CHECK_PROFILE_VALIDITY, {}, nameComment("org.example.large")).result,
+              0);
 }
