@@ -203,19 +203,22 @@ ImagingClients& imagingClients()
 void updateImagingClients(const gpb_server::DjangoServerDataList& servers)
 {
     ImagingClients& clients = imagingClients();
-    const std::lock_guard lock(clients.mutex);
     std::set<QString> present;
     for (const gpb_server::DjangoServerData& server : servers.items()) {
         const QString uuid = QString::fromStdString(server.uuid());
-        ImagingRestClient*& client = clients.byUuid[uuid];
-        if (!client) {
-            client = new ImagingRestClient;
-            client->moveToThread(qApp->thread());
+        std::unique_lock lock(clients.mutex);
+        ImagingRestClient*& kept = clients.byUuid[uuid];
+        if (!kept) {
+            kept = new ImagingRestClient;
+            kept->moveToThread(qApp->thread());
         }
+        ImagingRestClient* const client = kept;
+        lock.unlock();
         client->configure(QString::fromStdString(server.host()), server.server_ssl_port(),
                           QString::fromStdString(server.shared_secret()), false);
         present.insert(uuid);
     }
+    const std::lock_guard lock(clients.mutex);
     for (const QString& uuid : std::exchange(clients.present, present)) {
         if (!present.contains(uuid))
             withdrawLastingCalls(*clients.byUuid[uuid]);

@@ -8,6 +8,7 @@
 #include "proto/messages.h"
 #include "rest/inventory_client.h"
 #include "runtime/db/transaction.h"
+#include "runtime/process/process_end.h"
 #include "support/companion.h"
 #include "support/database.h"
 #include "support/tls_server.h"
@@ -301,13 +302,24 @@ TEST_F(Requests, FromTheBusWaitOnlyUpToTheirCaps)
         std::atomic<int> answered{0};
         std::atomic<bool> isSlow{true};
     } bus(nullptr);
-    const auto service = serveClientRequests(bus);
+    auto service = serveClientRequests(bus);
     EXPECT_EQ(bus.send(300, 1 << 20), 64);
     EXPECT_EQ(bus.send(10'000, 100), 8192 - 64) << "large ones don't shut out small ones";
     bus.isSlow = false;
     bus.isSlow.notify_all();
     EXPECT_TRUE(waitFor([&] { return bus.answered == 8192; }));
     EXPECT_EQ(bus.send(32, 1 << 20), 32);
+    EXPECT_TRUE(waitFor([&] { return bus.answered == 8192 + 32; }));
+
+    // The end of the process doesn't wait for one that hangs.
+    bus.isSlow = true;
+    bus.send(1, 100);
+    service.reset();
+    EXPECT_TRUE(isThreadLeftBehind());
+    EXPECT_EQ(bus.answered, 8192 + 32);
+    bus.isSlow = false;
+    bus.isSlow.notify_all();
+    EXPECT_TRUE(waitFor([&] { return bus.answered == 8192 + 33; }));
 }
 
 TEST_F(Requests, KioskRequestsAnswerFromTheCache)

@@ -44,7 +44,7 @@ TEST(OperatorWatch, WarnsBeforeACertificateKeepsAnybodyOut)
                                 ofWebApplication.path(QString("server") + suffix)));
     const Companion webApplication(ofWebApplication.folder());
     ZT::DjangoService::instance().configure("localhost", webApplication.port(), "", false);
-    InventoryClient::instance().configure("localhost", webApplication.port(), "", false);
+    InventoryClient::instance().configure("localhost", webApplication.port(), "", true);
 
     const CapturedLog log;
     QObject owner;
@@ -52,6 +52,8 @@ TEST(OperatorWatch, WarnsBeforeACertificateKeepsAnybodyOut)
     watchForOperator(&owner);
     const Monitoring::Gauge days("certificate_days_left", "", {{"file", "server.crt"}});
     EXPECT_TRUE(waitFor([&] { return days.value() > 390; }));
+    const Monitoring::Gauge isOnline("web_application_is_online", "");
+    EXPECT_TRUE(waitFor([&] { return isOnline.value() == 1; }));
     EXPECT_EQ(log.count("WARN"), 0) << log.text().constData();
 
     install(ca, "new");
