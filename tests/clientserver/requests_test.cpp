@@ -285,6 +285,7 @@ TEST_F(Requests, FromTheBusWaitOnlyUpToTheirCaps)
         void replyUnavailable(const msg::Message&) override { ++refused; }
         void reply(const msg::Message&, const QByteArray&, const msg::Headers&) override
         {
+            ++begun;
             isSlow.wait(true);
             ++answered;
         }
@@ -299,7 +300,7 @@ TEST_F(Requests, FromTheBusWaitOnlyUpToTheirCaps)
         }
         msg::Subscription* subscription = nullptr;
         int refused = 0;
-        std::atomic<int> answered{0};
+        std::atomic<int> begun{0}, answered{0};
         std::atomic<bool> isSlow{true};
     } bus(nullptr);
     auto service = serveClientRequests(bus);
@@ -314,6 +315,7 @@ TEST_F(Requests, FromTheBusWaitOnlyUpToTheirCaps)
     // The end of the process doesn't wait for one that hangs.
     bus.isSlow = true;
     bus.send(1, 100);
+    ASSERT_TRUE(waitFor([&] { return bus.begun == 8192 + 33; }));
     service.reset();
     EXPECT_TRUE(isThreadLeftBehind());
     EXPECT_EQ(bus.answered, 8192 + 32);
