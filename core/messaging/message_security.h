@@ -33,9 +33,13 @@ public:
 class ServerMessageSecurityHandlerBase {
 public:
     virtual ~ServerMessageSecurityHandlerBase() = default;
-    // True when the request's sender has to be looked up first: `ready` is then called on another
-    // thread, whatever was found. Neither this nor verifyRequest waits.
-    virtual bool postpone(const Message& /*request*/, std::function<void()> /*ready*/)
+    // Comes first, and costs nearly nothing: throws when too much of what names this sender is
+    // being checked or served. The result is to be used instead of the request; it counts until its
+    // last copy has gone.
+    virtual Message admit(const Message& request) { return request; }
+    // True when the request is to be verified elsewhere, because others wait for this thread:
+    // `ready` is then called on another one. Neither this nor verifyRequest waits.
+    virtual bool postpone(const Message& /*admitted*/, std::function<void()> /*ready*/)
     {
         return false;
     }

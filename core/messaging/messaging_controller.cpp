@@ -91,7 +91,8 @@ struct MessagingController::Private {
                            [&](const QRegularExpression& e) { return subject.contains(e); });
     }
 
-    std::optional<Message> prepareIncoming(const Message& message, std::function<void()> again)
+    std::optional<Message> prepareIncoming(const Message& message,
+                                           const Subscriptions::Again& again)
     {
         std::shared_ptr<ServerMessageSecurityHandlerBase> server;
         std::shared_ptr<ClientMessageSecurityHandlerBase> device;
@@ -104,12 +105,15 @@ struct MessagingController::Private {
         }
         if (device)
             return device->decryptRequest(message);
-        if (server && again && server->postpone(message, std::move(again)))
-            return std::nullopt;
-        if (server)
+        if (!server)
+            throw logicError("Message %1 should be decrypted but no security handler is set",
+                             message.subject);
+        if (!again)
             return server->verifyRequest(message);
-        throw logicError("Message %1 should be decrypted but no security handler is set",
-                         message.subject);
+        const Message admitted = server->admit(message);
+        if (server->postpone(admitted, [again, admitted] { again(admitted); }))
+            return std::nullopt;
+        return server->verifyRequest(admitted);
     }
 
     // So that its sender needn't wait for a time-out.

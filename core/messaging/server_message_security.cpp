@@ -3,10 +3,12 @@
 #include "messaging/encoded_header.h"
 #include "messaging/messaging_controller.h"
 #include "messaging/nats_handles.h"
+#include "runtime/budget.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/errors.h"
 #include "runtime/log.h"
 #include "runtime/names/nats_subjects.h"
+#include "runtime/process/crash_handler.h"
 #include "transport/crypto/keys.h"
 #include "transport/crypto/payload_cipher.h"
 #include "transport/trust/certificates.h"
@@ -16,12 +18,43 @@
 #include <QJsonArray>
 #include <QJsonDocument>
 #include <QJsonObject>
+#include <QThreadPool>
 
 namespace msg::nats {
 
 using namespace security_headers;
 
 namespace {
+
+// Of what names one sender, truly or not. Devices ask one thing after the other: while there is
+// much to do, whoever has little at work goes first, and a whole fleet is served that asks at once.
+constexpr int kRequestsOfSender = 32;
+constexpr int kRequestsOfSenderWhenBusy = 2;
+constinit Budget requestsBeforeBusy(512);
+
+// What waits to be verified. Beyond it the bus has to wait.
+constinit Budget checksWaiting(16'384);
+constinit Budget bytesToCheck(64 << 20, 4 << 10);
+
+// Kept until the process is gone: it may run when the last handler ends.
+QThreadPool& checkers()
+{
+    static auto* const pool = [] {
+        auto* const created = new QThreadPool;
+        created->setObjectName(QStringLiteral("message checks"));
+        created->setMaxThreadCount(std::max(QThread::idealThreadCount() / 2, 2));
+        return created;
+    }();
+    return *pool;
+}
+
+void startCheck(std::function<void()> check)
+{
+    checkers().start([check = std::move(check)] {
+        reportStackOverflowsOfThisThread();
+        check();
+    });
+}
 
 // 0 for a text that is no number, which no certificate has.
 qint64 originSerialNumber(const Message& request)
@@ -99,14 +132,46 @@ ClientCertificatePtr ServerMessageSecurityHandler::certificateOf(const Message& 
     return certificate;
 }
 
-bool ServerMessageSecurityHandler::postpone(const Message& request, std::function<void()> ready)
+Message ServerMessageSecurityHandler::admit(const Message& request)
 {
+    struct Admitted {
+        std::shared_ptr<natsMsg> message;
+        Budget::Share place;
+        PeerShares<qint64>::Share share;
+    };
     const qint64 serial = originSerialNumber(request);
-    if (!m_certificates->needsLookUp(serial) || isSerialRevoked(serial))
+    const std::shared_ptr<Admitted> held(
+        new Admitted{request.natsMessage, requestsBeforeBusy.take(1), {}});
+    held->share =
+        m_shares.take(serial, 1, held->place ? kRequestsOfSender : kRequestsOfSenderWhenBusy);
+    if (!held->share)
+        throw logicError("NATS request: too many with serial number %1 at once", serial);
+    Message admitted = request;
+    admitted.natsMessage = {held, held->message.get()};
+    return admitted;
+}
+
+bool ServerMessageSecurityHandler::postpone(const Message& admitted, std::function<void()> ready)
+{
+    const qint64 serial = originSerialNumber(admitted);
+    if (isSerialRevoked(serial))
         return false;
-    if (!m_certificates->lookUp(serial, request.memorySize(), std::move(ready)))
+    if (m_certificates->needsLookUp(serial)) {
+        if (m_certificates->lookUp(serial, admitted.memorySize(),
+                                   [ready = std::move(ready)] { startCheck(ready); }))
+            return true;
         throw logicError(
             "NATS request: too many wait for their certificate, refusing serial number %1", serial);
+    }
+    struct Places {
+        Budget::Share check;
+        Budget::Share bytes;
+    };
+    const auto places =
+        std::make_shared<Places>(checksWaiting.take(1), bytesToCheck.take(admitted.memorySize()));
+    if (!places->check || !places->bytes)
+        return false;
+    startCheck([places, ready = std::move(ready)] { ready(); });
     return true;
 }
 

@@ -12,6 +12,7 @@
 #include "messaging/key_value.h"
 #include "messaging/message_security.h"
 #include "messaging/used_vectors.h"
+#include "runtime/peer_shares.h"
 
 namespace msg::nats {
 
@@ -24,7 +25,8 @@ public:
         MessagingController* controller,
         std::shared_ptr<ClientCertificates> certificates = std::make_shared<ClientCertificates>());
 
-    bool postpone(const Message& request, std::function<void()> ready) override;
+    Message admit(const Message& request) override;
+    bool postpone(const Message& admitted, std::function<void()> ready) override;
     Message verifyRequest(const Message& request) override;
     Message encryptReply(const Message& request, const QByteArray& payload) override;
     bool mayHearInClear(const Message& request) override;
@@ -34,6 +36,7 @@ private:
     ClientCertificatePtr certificateOf(const Message& request, const char* failure) const;
 
     const std::shared_ptr<ClientCertificates> m_certificates;
+    PeerShares<qint64> m_shares; // by serial number: requests that are being checked or served
     InboxClaims m_inboxes;
     UsedVectors m_vectors;
     const std::unique_ptr<Subscription> m_added;

@@ -186,7 +186,7 @@ struct Subscriptions::Registration : std::enable_shared_from_this<Registration> 
 
     void receive(natsMsg* library);
     enum class Fate { Taken, NobodyThere, Refused };
-    Fate deliver(const Message& message, std::function<void()> again);
+    Fate deliver(const Message& message, const Again& again);
 };
 
 void Subscriptions::Registration::receive(natsMsg* library)
@@ -222,11 +222,13 @@ void Subscriptions::Registration::receive(natsMsg* library)
         return throttle.log(kLogWarn,
                             "[NATS] Dropping a message to <%1>: it comes from a stream (%2)",
                             subject.subject, message.subject);
-    deliver(message, [self = shared_from_this(), message] { self->deliver(message, nullptr); });
+    deliver(message, [self = shared_from_this()](const Message& admitted) {
+        self->deliver(admitted, nullptr);
+    });
 }
 
 Subscriptions::Registration::Fate Subscriptions::Registration::deliver(const Message& message,
-                                                                       std::function<void()> again)
+                                                                       const Again& again)
 {
     static LogThrottle refusals;
     const auto owner = shared.lock();
@@ -237,7 +239,7 @@ Subscriptions::Registration::Fate Subscriptions::Registration::deliver(const Mes
         return Fate::NobodyThere;
     owner->received();
     try {
-        const std::optional<Message> prepared = owner->prepare(message, std::move(again));
+        const std::optional<Message> prepared = owner->prepare(message, again);
         if (!prepared)
             return Fate::Taken;
         const std::lock_guard lock(delivery);

@@ -13,10 +13,10 @@ namespace msg::nats {
 class Subscriptions {
 public:
     // Turns a received message into what the subscriber gets. Runs on the library's threads; throws
-    // to refuse the message. What it can't judge without waiting it gives no value for, and calls
-    // `again` later on any thread; the second time `again` is null.
-    using Prepare =
-        std::function<std::optional<Message>(const Message&, std::function<void()> again)>;
+    // to refuse the message. What takes longer it gives no value for, and calls `again` on another
+    // thread with the message to deliver; the second time `again` is null.
+    using Again = std::function<void(const Message&)>;
+    using Prepare = std::function<std::optional<Message>(const Message&, const Again& again)>;
     // Tells its sender by a header that a message isn't served.
     using Refuse = std::function<void(const Message&, const char* header, const char* value)>;
     using Received = std::function<void()>;

@@ -311,6 +311,32 @@ TEST_F(MessageSecurity, AnswersInClearOnlyWhereOneClientAsks)
     EXPECT_EQ(hearAfter("device", "device"), "question from 7 test-device");
 }
 
+TEST_F(MessageSecurity, AdmitsAShareOfEachNumberUntilTheRequestsAreServed)
+{
+    host = bus.connect();
+    ServerMessageSecurityHandler handler(host.get(), certificates);
+    const auto request = [](const char* serial) {
+        msg::Message message{kQuestions, "question", nullptr, {}};
+        message.setHeader(kOriginSerialNumber, serial);
+        return message;
+    };
+    std::vector<msg::Message> served;
+    EXPECT_THROW(
+        {
+            while (served.size() < 1000)
+                served.push_back(handler.admit(request("7")));
+        },
+        std::logic_error);
+    EXPECT_GE(served.size(), 16u);
+    EXPECT_EQ(served.back().header(kOriginSerialNumber), "7");
+    EXPECT_NO_THROW((void)handler.admit(request("8")));
+    const msg::Message copy = served.back();
+    served.pop_back();
+    EXPECT_THROW((void)handler.admit(request("7")), std::logic_error);
+    served.pop_back();
+    EXPECT_NO_THROW((void)handler.admit(request("7")));
+}
+
 TEST_F(MessageSecurity, AsksTheDatabaseOnlyForWhatItDoesntKnow)
 {
     addRow("console", 5);

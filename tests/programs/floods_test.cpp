@@ -56,9 +56,13 @@ TEST(Senders, ShareOneBudgetOnTheBus)
     if (!inOwnFolders(Network::Own))
         return;
     ClientServer server;
+    // The caps of the greedy one's certificates would keep it from the budget if it had only one.
     server.addClient(101);
-    server.issue("own", "M101");
-    server.addRow("own", 101);
+    server.addClient(102);
+    for (const auto& [name, client] : {std::pair("first", 101), {"second", 101}, {"own", 102}}) {
+        server.issue(name, "M" + QString::number(client));
+        server.addRow(name, client);
+    }
     // A policy of the client, whose container everybody who asks has to open.
     gpb_client::UserManifestResponse model;
     gpb_client::UserManifest& manifest = *model.add_manifests();
@@ -74,7 +78,8 @@ TEST(Senders, ShareOneBudgetOnTheBus)
                  userManifestResponseCacheKey(), serializeToByteArray(model).toHex()));
     server.start();
     const QByteArray question = requestBytes("ZTgr", 0, "\x08\x65") + QByteArray(1'000'000, 'x');
-    const msg::Headers proof = server.proof("own", question);
+    const msg::Headers proofs[] = {server.proof("first", question),
+                                   server.proof("second", question)};
     const QString folder = "/usr/local/zephtor/ztxserver/Data Folder/FILESETS";
     ASSERT_TRUE(QDir().mkpath(folder));
     std::signal(SIGIO, SIG_IGN);
@@ -96,12 +101,12 @@ TEST(Senders, ShareOneBudgetOnTheBus)
         // Each counts twice, so 33 fit. Not faster than they are refused: the library drops them.
         for (int sent = 20; sent <= 200; sent += 20) {
             for (int i = 0; i < 20; ++i)
-                server.ask(question, proof, inbox.subject);
+                server.ask(question, proofs[i % 2], inbox.subject);
             ASSERT_TRUE(areRefused(sent - 33));
         }
-        EXPECT_EQ(server.logOnOverTls("own", 101), 101u);
+        EXPECT_EQ(server.logOnOverTls("own", 102), 102u);
         file.remove();
-        EXPECT_EQ(server.logOnOverBus("own", 101), 101u);
+        EXPECT_EQ(server.logOnOverBus("own", 102), 102u);
         EXPECT_LT(refused, 200);
         EXPECT_LT(peakMemoryMiB(*server.process) - before, 64 + 80) << round;
     }
