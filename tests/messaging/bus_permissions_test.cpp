@@ -105,6 +105,15 @@ TEST_F(BusPermissions, ADeviceAnswersNothingThatItHears)
     }
 }
 
+TEST_F(BusPermissions, ThereAreOnlySoManyConsumers)
+{
+    natsMsg* answer = nullptr;
+    ASSERT_EQ(natsConnection_RequestString(&answer, bus.connectPlain("nats_server").get(),
+                                           "$JS.API.INFO", "", 5000),
+              NATS_OK);
+    EXPECT_TRUE(msg::Message::fromNatsMsg(answer).data.contains("\"max_consumers\":20000,"));
+}
+
 TEST_F(BusPermissions, ADeviceFollowsTheBucketAndItsNotifications)
 {
     bus.createStream(nats_streams::kUserNotificationsStream, "user.notifications");
