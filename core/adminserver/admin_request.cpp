@@ -4,8 +4,8 @@
 #include "adminserver/audit/audit_file.h"
 #include "adminserver/request_table.h"
 #include "messaging/change_data_manager.h"
+#include "proto/message_weight.h"
 #include "proto/messages.h"
-#include "runtime/budget.h"
 #include "runtime/log_throttle.h"
 #include "runtime/process/process_end.h"
 #include "server/application.h"
@@ -20,21 +20,22 @@ using namespace admin_result;
 namespace {
 
 constexpr quint32 kMaxRequestSize = 1000;
-// The lists of a fileset with a million files fit.
-constexpr qint32 kMaxAdditionalBytes = 256 << 20;
+constexpr qint32 kMaxUnwantedBytes = 256 << 20;
 constexpr qint32 kPieceSize = 1 << 20;
 constexpr int kFarewellMs = 2000;
 
-// Of all requests together
+// Of all requests together: what consoles send, and what becomes of it, which can be seventy times
+// as much.
 constinit Budget additionalBytesKept(512 << 20, 64 << 10);
+constexpr qint64 kMostMemory = 1 << 30;
+constexpr qint64 kSmallestElement = 16;
+constinit Budget memoryTaken(kMostMemory, 1 << 20);
 
-// How many of the bytes that the request announces are read into memory.
-qint32 additionalBytesToKeep(const ZT::AdminRequestData& data)
+// Whether the bytes that follow the request are read into memory.
+bool wantsAdditionalBytes(const ZT::AdminRequestData& data)
 {
     const AdminRequestKind& kind = adminRequestKind(data.code());
-    const qint32 count = data.request.additionalbytes();
-    const bool isWanted = !data.session.isEmpty() && kind.handler && !kind.isUpload();
-    return isWanted && count <= kMaxAdditionalBytes ? count : 0;
+    return !data.session.isEmpty() && kind.handler && !kind.isUpload();
 }
 
 } // namespace
@@ -53,9 +54,21 @@ QString AdminRequestData::adminLabel() const
     return session.isEmpty() ? QStringLiteral("unknown session") : session.userName;
 }
 
-bool AdminRequestData::parseRequestMessage(google::protobuf::MessageLite& message) const
+bool AdminRequestData::parseRequestMessage(google::protobuf::Message& message)
 {
+    takeMemory(weighMessage(message, additionalData, kMostMemory / kSmallestElement).memory);
     return readProtobufFromByteArray(message, additionalData);
+}
+
+void AdminRequestData::takeMemory(qint64 bytes)
+{
+    m_memory.push_back(memoryTaken.take(bytes));
+    if (m_memory.back())
+        return;
+    static LogThrottle throttle;
+    throttle.log(kLogFatal, "%1 of %2 refused: its %3 bytes would take %4 of memory", codeName(),
+                 adminLabel(), additionalData.size(), bytes);
+    throw RequestFailure(kIllegalRequest);
 }
 
 void AdminRequestData::setReplyMessage(const google::protobuf::MessageLite& message)
@@ -125,7 +138,8 @@ void AdminRequestData::performRequestProcessingOnThread()
         return refuse(kUnknownSession);
     }
     const AdminRequestKind& kind = adminRequestKind(code());
-    const Budget::Share room = additionalBytesKept.take(additionalBytesToKeep(*this));
+    const Budget::Share room = additionalBytesKept.take(
+        wantsAdditionalBytes(*this) ? std::min(request.additionalbytes(), kind.largestPayload) : 0);
     if (!room || (!kind.isUpload() && !readAdditionalBytes())) {
         static LogThrottle throttle;
         throttle.log(kLogFatal, "request error; the additional data for the request either could "
@@ -153,9 +167,10 @@ bool AdminRequestData::readAdditionalBytes()
     qint32 left = request.additionalbytes();
     if (left == 0)
         return true;
-    if (left < 0 || left > kMaxAdditionalBytes || !m_socket)
+    const bool isWanted = wantsAdditionalBytes(*this);
+    const qint32 most = isWanted ? adminRequestKind(code()).largestPayload : kMaxUnwantedBytes;
+    if (left < 0 || left > most || !m_socket)
         return false;
-    const bool isWanted = additionalBytesToKeep(*this) > 0;
     request.set_additionalbytes(0);
     QByteArray piece(std::min(left, kPieceSize), Qt::Uninitialized);
     QDeadlineTimer deadline(kIoTimeoutMs);

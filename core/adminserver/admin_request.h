@@ -29,6 +29,7 @@
 #include "adminserver/change_packets.h"
 #include "adminserver/result_codes.h"
 #include "adminserver/sessions.h"
+#include "runtime/budget.h"
 #include "runtime/db/connection.h"
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
@@ -77,7 +78,10 @@ public:
 
     // False when the additional data is no such message; the answer is then usually
     // kIllegalRequest.
-    [[nodiscard]] bool parseRequestMessage(google::protobuf::MessageLite& message) const;
+    [[nodiscard]] bool parseRequestMessage(google::protobuf::Message& message);
+    // For a handler that makes more than that of what a console has sent: takes this much memory
+    // for the rest of the request, or refuses it when all of them together would hold too much.
+    void takeMemory(qint64 bytes);
 
     // What follows the answer's frame. A message that lacks a required field is left out, with a
     // line in the log.
@@ -157,6 +161,7 @@ private:
     void closeConnection();
 
     SslSocket* const m_socket;
+    std::vector<Budget::Share> m_memory;
     QByteArray m_replyData;
     std::vector<std::function<void()>> m_deferredActions;
     std::vector<std::function<void()>> m_rollbackActions;

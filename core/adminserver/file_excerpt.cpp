@@ -1,34 +1,25 @@
 #include "adminserver/file_excerpt.h"
 
 #include <QCryptographicHash>
-#include <QFile>
+#include <QFileInfo>
 
-namespace {
-
-gpb_server::PartialFileData readPartialFile(const QString& path, qint64 limit, bool fromEnd)
+FileExcerpt openFileTail(const QString& path, qint64 limit)
 {
-    QByteArray data;
-    QFile file(path);
-    if (limit >= 0 && file.open(QIODevice::ReadOnly)) {
-        const qint64 size = file.size();
-        const qint64 length = limit == 0 ? size : std::min(limit, size);
-        if (!fromEnd || file.seek(size - length))
-            data = file.read(length);
+    constexpr qint64 kPieceSize = 256 << 10;
+    const auto file = std::make_shared<QFile>(path);
+    if (!QFileInfo(path).isFile() || !file->open(QIODevice::ReadOnly))
+        return {};
+    const qint64 end = file->size(); // it may grow meanwhile
+    const qint64 size = std::min(limit, end);
+    bool isRead = file->seek(end - size);
+    QCryptographicHash hash(QCryptographicHash::Md5);
+    for (qint64 left = size; isRead && left > 0;) {
+        const QByteArray piece = file->read(std::min(left, kPieceSize));
+        isRead = !piece.isEmpty();
+        hash.addData(piece);
+        left -= piece.size();
     }
-    gpb_server::PartialFileData excerpt;
-    excerpt.set_data(data.toStdString());
-    excerpt.set_hash(QCryptographicHash::hash(data, QCryptographicHash::Md5).toStdString());
-    return excerpt;
-}
-
-} // namespace
-
-gpb_server::PartialFileData readFileHead(const QString& path, qint64 limit)
-{
-    return readPartialFile(path, limit, false);
-}
-
-gpb_server::PartialFileData readFileTail(const QString& path, qint64 limit)
-{
-    return readPartialFile(path, limit, true);
+    if (!isRead || !file->seek(end - size))
+        return {};
+    return {file, size, hash.result()};
 }

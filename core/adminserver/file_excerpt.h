@@ -1,11 +1,16 @@
-// The beginning or the end of a file, with the MD5 digest of just that part, for consoles that show
-// log files.
+// The end of a file, with the MD5 digest of just that part, for consoles that show log files: they
+// may be large, so it is read twice and never held.
 #pragma once
 
-#include "zephtor/zt_gpb/ZTServerMessages.pb.h"
+#include <QFile>
 
-#include <QString>
+#include <memory>
 
-// At most `limit` bytes; 0: the whole file. Empty when the file can't be read.
-gpb_server::PartialFileData readFileHead(const QString& path, qint64 limit);
-gpb_server::PartialFileData readFileTail(const QString& path, qint64 limit);
+struct FileExcerpt {
+    std::shared_ptr<QFile> file; // stands at the first of the bytes
+    qint64 size = 0;
+    QByteArray hash;
+};
+
+// At most `limit` bytes. Without a file when there is none that can be read.
+FileExcerpt openFileTail(const QString& path, qint64 limit);

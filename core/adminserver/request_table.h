@@ -60,6 +60,7 @@ struct AdminRequestKind {
     unsigned flags;
     AdminPermission permission = {};
     AdminHandler handler = nullptr;
+    qint32 largestPayload = 1 << 20; // what may follow the request, in bytes
 
     bool has(Flag flag) const { return flags & flag; }
     bool hasTransaction() const { return !(flags & (NoTransaction | Upload)); }

@@ -1,4 +1,4 @@
-// What consoles without any right can make the admin server process hold.
+// What consoles can make the admin server process hold.
 #include "rest/rest_client.h"
 #include "support/admin_server.h"
 #include "support/client_server.h"
@@ -9,10 +9,10 @@ using namespace gpb_server;
 
 namespace {
 
-// A server, and consoles of a session without rights that announce 256 MiB each.
+// A server, and consoles that announce 256 MiB each, for what may be so large.
 struct GreedySystem {
     AdminServer server;
-    const QString key = server.openSession("nobody");
+    const QString key = server.openSessionWithAllKeys("anna");
     std::vector<std::unique_ptr<ConsoleClient>> greedy;
 
     GreedySystem() { server.logOn(key); } // the session outlasts its connection
@@ -20,7 +20,7 @@ struct GreedySystem {
     void announce()
     {
         AdminRequest request;
-        request.set_requesttype(ZTS_ADMIN_SERVER_STATUS);
+        request.set_requesttype(ZTS_SET_FILESET_PROPERTIES);
         request.set_adminkeyvalue(key.toStdString());
         request.set_additionalbytes(256 << 20);
         for (int i = 0; i < 4; ++i) {
@@ -104,4 +104,23 @@ TEST(GreedyConsoles, TakeNoMoreMemoryThanTheBudget)
                 .body.contains("tcp_active_connections{namespace=\"zephtor_admin\"} 0");
         }));
     }
+}
+
+TEST(GreedyConsoles, SendNoMoreThanTheirRequestNeedsNorWhatGrowsWithoutEnd)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    AdminServer server;
+    const QString key = server.openSessionWithAllKeys("anna");
+    const auto result = [&](AdminRequestType code, const QByteArray& data) {
+        return resultOf(server.logOn(key)->ask(code, {7, 1}, data));
+    };
+    const QByteArray unknownFields("\x78\x01", 2);
+    const qint64 before = peakMemoryMiB(server.process);
+    EXPECT_EQ(result(ZTS_ADMIN_TEXT_SEARCH, unknownFields.repeated((1 << 19) + 1)),
+              kIllegalRequest);
+    EXPECT_EQ(result(ZTS_ADMIN_TEXT_SEARCH, unknownFields.repeated(1 << 10)), kDone);
+    // Servers without a name: two bytes become a hundred and more.
+    EXPECT_EQ(result(ZTS_NEW_USERS, QByteArray("\x0a\0", 2).repeated(16 << 20)), kIllegalRequest);
+    EXPECT_LT(peakMemoryMiB(server.process) - before, 200);
 }

@@ -136,8 +136,12 @@ void setFilesetProperties(ZT::AdminRequestData& request,
                           const ZT::DatabaseConnectionPtr& connection)
 {
     const auto revisionId = quint32(request.request.datafield2());
-    std::optional<PropertyMap> properties = tryParsePlist(request.additionalData);
-    if (!properties || request.additionalData.isEmpty())
+    // Texts double while they are read, and an element takes more than its few characters. The
+    // binary form has a limit of its own.
+    const QByteArray& bytes = request.additionalData;
+    request.takeMemory(3 * qint64{bytes.size()} + 64 * qint64{bytes.count('<')});
+    std::optional<PropertyMap> properties = tryParsePlist(bytes);
+    if (!properties || bytes.isEmpty())
         throw ZT::RequestFailure(kInvalidParameter);
     beginContentChange(request, connection, {revisionKey(revisionId)});
     requireUsableScripts(request, connection, revisionId, *properties);

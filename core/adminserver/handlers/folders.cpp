@@ -123,6 +123,7 @@ void filesetBatchCreateFilesFolders(ZT::AdminRequestData& request,
 {
     if (!hasContainerHeader(request.additionalData))
         request.closeAfterAnswer();
+    request.takeMemory(4 * qint64{request.additionalData.size()});
     std::optional<ContainerRecords> records = readBatchPayload(request.additionalData);
     if (!records)
         throw ZT::RequestFailure(kInvalidFilesetContainer);

@@ -25,7 +25,6 @@ using namespace admin_result;
 namespace {
 
 constexpr quint64 kContainerKind = 2;
-constexpr qint64 kPieceSize = 256 << 10;
 // Not longer: a revert may wait for the folders that the transaction keeps.
 constexpr std::chrono::seconds kLongestWaitForModel{30};
 
@@ -33,35 +32,6 @@ constexpr std::chrono::seconds kLongestWaitForModel{30};
 char forkOfKind(quint64 kind)
 {
     return kind == 0 ? 'D' : kind == 1 ? 'R' : 'E';
-}
-
-bool sendFile(QFile& file, qint64 size, ZT::SslSocket& socket)
-{
-    QByteArray piece(std::min(size, kPieceSize), Qt::Uninitialized);
-    while (size > 0) {
-        const qint64 count = file.read(piece.data(), std::min(size, kPieceSize));
-        if (count <= 0 || socket.writeRawData(piece.constData(), count) != count)
-            return false;
-        size -= count;
-    }
-    return true;
-}
-
-// After the commit, so that a slow console holds no transaction: the answer as it is now, and then
-// the file's bytes.
-void answerWithFile(ZT::AdminRequestData& request, const std::shared_ptr<QFile>& file, qint64 size)
-{
-    if (!request.socket())
-        return;
-    request.addDeferredAction([&request, file, size] {
-        request.suppressAnswer();
-        request.reply.set_requesttype(request.code());
-        request.reply.set_result(kDone);
-        if (!writeProtobufMessage(request.reply, *request.socket()) ||
-            !sendFile(*file, size, *request.socket()))
-            request
-                .closeAfterAnswer(); // the console would take what comes next for the file's rest
-    });
 }
 
 // A duplicate has no forks on the disk for those that are empty.

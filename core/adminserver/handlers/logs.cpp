@@ -1,13 +1,16 @@
 #include "adminserver/handlers/logs.h"
 
 #include "adminserver/file_excerpt.h"
+#include "adminserver/handlers/toolkit.h"
+#include "proto/field_head.h"
+#include "proto/messages.h"
 #include "runtime/paths.h"
-
-#include <QFileInfo>
 
 using namespace admin_result;
 
 namespace {
+
+constexpr quint64 kLargestExcerpt = 1 << 30; // an answer has room for twice as much
 
 template <typename Number>
 Number atMostLargest(quint64 field)
@@ -28,13 +31,18 @@ void getLogFile(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr&)
 {
     const QString path =
         request.request.datafield2() == 1 ? serverPaths().adminLog : serverPaths().serverLog;
-    gpb_server::PartialFileData tail;
-    if (QFileInfo(path).isFile())
-        tail = readFileTail(path, atMostLargest<qint64>(request.request.datafield1()));
-    if (tail.data().empty())
+    const quint64 wanted = request.request.datafield1(); // 0: the whole file
+    const FileExcerpt tail = openFileTail(
+        path, qint64(std::min(wanted == 0 ? kLargestExcerpt : wanted, kLargestExcerpt)));
+    if (tail.size == 0)
         throw ZT::RequestFailure(kIllegalRequest);
-    request.reply.set_result(kDone);
-    request.setReplyMessage(tail);
+    gpb_server::PartialFileData head; // its data comes last
+    head.set_hash(tail.hash.toStdString());
+    const QByteArray start =
+        serializeToByteArray(head) +
+        fieldHead(gpb_server::PartialFileData::kDataFieldNumber, quint64(tail.size));
+    request.reply.set_datasize(qint32(start.size() + tail.size));
+    answerWithFile(request, tail.file, tail.size, start);
 }
 
 void getAuditLogFile(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr&)

@@ -42,6 +42,8 @@ void batchGetItemPermissions(ZT::AdminRequestData& request,
     if (!request.parseRequestMessage(asked))
         return;
 
+    constexpr qint64 kPerId = 200;
+    request.takeMemory(kPerId * asked.ids_size());
     const LevelsById levels = dbObjectsGetAdminItemPermissions(
         connection, quint32(keyType), {asked.ids().begin(), asked.ids().end()},
         {quint32(request.request.datafield1())});

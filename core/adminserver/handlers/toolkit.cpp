@@ -1,6 +1,26 @@
 #include "adminserver/handlers/toolkit.h"
 
 #include "runtime/text/text_forms.h"
+#include "transport/frame.h"
+#include "transport/ssl_socket.h"
+
+namespace {
+
+constexpr qint64 kPieceSize = 256 << 10;
+
+bool sendFile(QFile& file, qint64 size, ZT::SslSocket& socket)
+{
+    QByteArray piece(std::min(size, kPieceSize), Qt::Uninitialized);
+    while (size > 0) {
+        const qint64 count = file.read(piece.data(), std::min(size, kPieceSize));
+        if (count <= 0 || socket.writeRawData(piece.constData(), count) != count)
+            return false;
+        size -= count;
+    }
+    return true;
+}
+
+} // namespace
 
 gpb_server::Preferences takeAutoAddSettings(gpb_server::Preferences target,
                                             const gpb_server::Preferences& source)
@@ -19,4 +39,22 @@ gpb_server::Preferences takeAutoAddSettings(gpb_server::Preferences target,
 QString modeTextOrDefault(quint32 mode)
 {
     return unixModeString(mode == 0 ? 0775 : mode);
+}
+
+void answerWithFile(ZT::AdminRequestData& request, const std::shared_ptr<QFile>& file, qint64 size,
+                    const QByteArray& head)
+{
+    if (!request.socket())
+        return;
+    request.addDeferredAction([&request, file, size, head] {
+        ZT::SslSocket& socket = *request.socket();
+        request.suppressAnswer();
+        request.reply.set_requesttype(request.code());
+        request.reply.set_result(admin_result::kDone);
+        if (!writeProtobufMessage(request.reply, socket) ||
+            socket.writeRawData(head.constData(), head.size()) != head.size() ||
+            !sendFile(*file, size, socket))
+            request
+                .closeAfterAnswer(); // the console would take what comes next for the file's rest
+    });
 }

@@ -3,10 +3,11 @@
 
 #include "adminserver/admin_request.h"
 
+#include <QFile>
+
 // The request's additional data; refuses the request with `result` when it is no such message.
 template <typename Message>
-Message requiredPayload(const ZT::AdminRequestData& request,
-                        int result = admin_result::kInvalidParameter)
+Message requiredPayload(ZT::AdminRequestData& request, int result = admin_result::kInvalidParameter)
 {
     Message message;
     if (!request.parseRequestMessage(message))
@@ -20,6 +21,11 @@ inline void requireDone(int result)
     if (result != admin_result::kDone)
         throw ZT::RequestFailure(result);
 }
+
+// After the commit, so that a slow console holds no transaction: the answer as it is now, and then
+// `head` and the file's next `size` bytes.
+void answerWithFile(ZT::AdminRequestData& request, const std::shared_ptr<QFile>& file, qint64 size,
+                    const QByteArray& head = {});
 
 // `target` with the settings of `source` on how new devices are enrolled: the two groups that they
 // join, what becomes of conflicts, and which licences they get.
