@@ -134,6 +134,10 @@ constexpr qint64 kMostAnswerBytes = std::numeric_limits<qint32>::max();
 void requireRoomForProperties(const ZT::DatabaseConnectionPtr& connection,
                               const FilesetsById& filesets)
 {
+    ZT::DatabaseQuery all(connection, // also the hidden ones, but it takes no time
+                          "SELECT sum(octet_length(properties_xml)) FROM admin.fileset_revision");
+    if (all.next() && all.valueLongLong(0) <= kMostAnswerBytes)
+        return;
     ZT::DatabaseQuery row(connection,
                           "SELECT id, octet_length(properties_xml), "
                           "sum(octet_length(properties_xml)) OVER () FROM admin.fileset_revision "

@@ -8,6 +8,7 @@
 #include "runtime/paths.h"
 #include "runtime/text.h"
 #include "support/admin_requests.h"
+#include "support/captured_log.h"
 #include "support/database.h"
 #include "support/filesets.h"
 #include "support/own_folders.h"
@@ -24,6 +25,7 @@
 using namespace admin_result;
 using namespace gpb_server;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 
 namespace {
@@ -705,7 +707,9 @@ TEST_F(Content, FilesetsThatNoAnswerCanHoldAreRefusedBeforeTheyAreRead)
         "INSERT INTO admin.fileset_revision (fileset_id, name, properties_xml) SELECT %1, 'copy', "
         "properties_xml FROM admin.fileset_revision, generate_series(1, 27) WHERE id = %1",
         app));
+    const CapturedLog log;
     EXPECT_EQ(admin.ask(ZTS_GET_ALL_FILESETS_AND_GROUPS).result, kDatabaseError);
+    EXPECT_THAT(log.text().toStdString(), HasSubstr("(80000000 bytes)"));
     database.run("DELETE FROM admin.fileset_revision WHERE name = 'copy'");
 }
 
