@@ -337,9 +337,11 @@ void dbFilesGetFoldersRecursive(const ZT::DatabaseConnectionPtr& connection, Fol
 {
     std::vector<DB_Folder> found = ZT::logFailure(
         [&] {
+            // In a subquery, whose length the planner doesn't know: for thousands it would take a
+            // third of a second to compile what then runs for some milliseconds.
             return readFolders(
                 connection,
-                "id IN (WITH RECURSIVE above(id) AS (SELECT unnest(?::bigint[]) "
+                "id IN (WITH RECURSIVE above(id) AS (SELECT unnest((SELECT ?::bigint[])) "
                 "UNION SELECT (SELECT parent_id FROM admin.folder WHERE id = above.id) FROM above"
                 ") SELECT id FROM above)",
                 ZT::idArray(folderIds));
