@@ -3,6 +3,7 @@
 #include "filesets/properties/scripts.h"
 #include "runtime/db/transaction.h"
 #include "runtime/text.h"
+#include "support/at_commit.h"
 #include "support/workshop.h"
 
 #include <thread>
@@ -13,17 +14,6 @@ using namespace admin_result;
 using namespace gpb_server;
 
 namespace {
-
-// Each commit that has changed a file does this first.
-void atCommit(TestDatabase& database, const char* statement)
-{
-    database.run(
-        fillText("CREATE OR REPLACE FUNCTION at_commit() RETURNS trigger LANGUAGE plpgsql AS "
-                 "'BEGIN %1; RETURN NULL; END'; DROP TRIGGER IF EXISTS at_commit ON admin.file; "
-                 "CREATE CONSTRAINT TRIGGER at_commit AFTER UPDATE ON admin.file "
-                 "INITIALLY DEFERRED FOR EACH ROW EXECUTE FUNCTION at_commit()",
-                 statement));
-}
 
 TEST(KeptAnswers, TellOfTheContentThatIsThere)
 {

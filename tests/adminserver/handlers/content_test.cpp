@@ -8,6 +8,7 @@
 #include "runtime/paths.h"
 #include "runtime/text.h"
 #include "support/admin_requests.h"
+#include "support/at_commit.h"
 #include "support/captured_log.h"
 #include "support/database.h"
 #include "support/filesets.h"
@@ -827,12 +828,7 @@ TEST_F(Content, CopiesStayWhenNobodyKnowsWhetherTheirRowsWereCommitted)
         return;
     putFork(create(app, {"x"})["x"], 'D', "content", false);
     const auto copiesAfterCommitThatDoes = [&](const char* statement) {
-        database.run(fillText("CREATE OR REPLACE FUNCTION at_commit() RETURNS trigger LANGUAGE "
-                              "plpgsql AS 'BEGIN %1; RETURN NULL; END'; "
-                              "DROP TRIGGER IF EXISTS at_commit ON admin.file; "
-                              "CREATE CONSTRAINT TRIGGER at_commit AFTER INSERT ON admin.file "
-                              "INITIALLY DEFERRED FOR EACH ROW EXECUTE FUNCTION at_commit()",
-                              statement));
+        atCommit(database, statement);
         EXPECT_EQ(admin.ask(ZTS_DUPLICATE_FILESET, {app, other}).result, kDatabaseError);
         return workFolderNames().size();
     };

@@ -10,6 +10,7 @@
 #include "runtime/host/files.h"
 #include "runtime/paths.h"
 #include "runtime/text.h"
+#include "support/at_commit.h"
 #include "support/database.h"
 #include "support/filesets.h"
 #include "support/own_folders.h"
@@ -87,17 +88,9 @@ TEST(Uploads, ReplaceNothingUnlessTheyAreCommitted)
     if (!inOwnFolders())
         return;
     Uploading uploading;
-    const auto failAtCommit = [&](const char* statement) {
-        uploading.database.run(fillText(
-            "CREATE OR REPLACE FUNCTION at_commit() RETURNS trigger LANGUAGE plpgsql AS "
-            "'BEGIN %1; RETURN NULL; END'; DROP TRIGGER IF EXISTS at_commit ON admin.file; "
-            "CREATE CONSTRAINT TRIGGER at_commit AFTER UPDATE ON admin.file "
-            "INITIALLY DEFERRED FOR EACH ROW EXECUTE FUNCTION at_commit()",
-            statement));
-    };
     const auto latest = [] { return readFileContents(workCopyPath(5000, 'D')); };
 
-    failAtCommit("RAISE division_by_zero");
+    atCommit(uploading.database, "RAISE division_by_zero");
     EXPECT_EQ(uploading.upload("first"), kDatabaseError);
     EXPECT_EQ(workFolderNames(), QStringList());
     uploading.database.run("DROP TRIGGER at_commit ON admin.file");
@@ -105,7 +98,7 @@ TEST(Uploads, ReplaceNothingUnlessTheyAreCommitted)
     for (const char* failure :
          {"RAISE division_by_zero",
           "PERFORM pg_terminate_backend(pg_backend_pid()); PERFORM pg_sleep(30)"}) {
-        failAtCommit(failure);
+        atCommit(uploading.database, failure);
         EXPECT_EQ(uploading.upload("second"), kDatabaseError);
         EXPECT_EQ(latest(), "first");
         EXPECT_THAT(workFolderNames(), ElementsAre("ZT5000D"));
