@@ -193,6 +193,8 @@ TEST(MobileDevices, StayOneClientEach)
         else if (story.type == kChromebook)
             school.enter(story);
     }
+    updateModel(); // until a deletion is published, the web application lists the device as a
+                   // client
     school.publish(nats_subjects::kEmmNewUpstreamDevices, androids);
     const auto addApples = [&] {
         const auto console = school.server.connect(school.key);

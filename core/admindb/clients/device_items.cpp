@@ -3,6 +3,7 @@
 #include "admindb/access/permissions.h"
 #include "admindb/clients/inventory_record.h"
 #include "admindb/clients/mobile_devices.h"
+#include "admindb/clients/serials.h"
 #include "admindb/result_codes.h"
 #include "runtime/db/read_row.h"
 #include "runtime/log_throttle.h"
@@ -25,8 +26,10 @@ public:
     DeviceSearch(const ZT::DatabaseConnectionPtr& connection, MobileDevices devices)
         : m_connection(connection), m_type(devices.front()->item.type)
     {
-        for (MobileDevice* device : devices)
-            m_entries.push_back({*device, device->item.serial_or_mac});
+        for (MobileDevice* device : devices) {
+            const QString& serial = device->item.serial_or_mac;
+            m_entries.push_back({*device, isFillerSerial(serial) ? QString() : serial});
+        }
     }
 
     void run()
@@ -41,7 +44,7 @@ public:
 private:
     struct Entry {
         MobileDevice& device;
-        QString serial;
+        QString serial; // empty when it tells nothing
 
         QString presentId{}; // of the item that was found
         // What the web application has for an Apple device; 0 and empty when it has nothing
@@ -169,16 +172,19 @@ private:
     }
 
     // Those that give their item another id. An Android device is announced before the web
-    // application has a record of it: then it is the later one, unless both are announced.
+    // application has a record of it: then it is the later one, unless both are announced, or the
+    // present one has been seen since. Ten minutes are left for clocks that differ.
     std::unordered_set<const Entry*> laterEnrolments() const
     {
         std::vector<quint64> places;
+        std::vector<qint64> announced;
         QStringList newIds, presentIds, serials;
         for (size_t place = 0; place < m_entries.size(); ++place) {
             const Entry& entry = m_entries[place];
             if (!entry.device.hasItem || !entry.bringsAnotherId())
                 continue;
             places.push_back(place);
+            announced.push_back(entry.device.firstAnnounced);
             newIds += entry.device.id;
             presentIds += entry.presentId;
             serials += entry.serial;
@@ -187,8 +193,9 @@ private:
             return {};
         ZT::DatabaseQuery later(
             m_connection,
-            "SELECT d.place FROM unnest(?::bigint[], ?::text[], ?::text[], ?::text[]) "
-            "  AS d(place, id, present, serial) "
+            "SELECT d.place "
+            "FROM unnest(?::bigint[], ?::bigint[], ?::text[], ?::text[], ?::text[]) "
+            "  AS d(place, announced, id, present, serial) "
             "CROSS JOIN LATERAL ("
             "  SELECT bool_or(device_id = d.id) AS is_recorded, "
             "  bool_and(deleted_from_admin) FILTER (WHERE device_id = d.present) AS is_gone, "
@@ -200,9 +207,12 @@ private:
             "    SELECT FROM public.ios_device_expression_list_view v "
             "    WHERE v.udid = d.present AND v.deleted_from_admin IS NOT TRUE) "
             "  ELSE d.present <> ALL(?::text[]) "
-            "    AND (r.is_gone IS NOT FALSE OR r.is_recorded IS NOT TRUE) END");
-        later.bindValues(ZT::idArray(places), ZT::textArray(newIds), ZT::textArray(presentIds),
-                         ZT::textArray(serials), m_type == ItemType::IosClient, ids());
+            "    AND (r.is_gone IS NOT FALSE OR r.is_recorded IS NOT TRUE "
+            "      AND (d.announced = 0 OR r.present_seen < to_timestamp(d.announced + 600)) "
+            "        IS NOT FALSE) END");
+        later.bindValues(ZT::idArray(places), ZT::idArray(announced), ZT::textArray(newIds),
+                         ZT::textArray(presentIds), ZT::textArray(serials),
+                         m_type == ItemType::IosClient, ids());
         std::unordered_set<const Entry*> entries;
         while (later.next())
             entries.insert(&m_entries.at(later.valueULongLong(0)));
@@ -236,7 +246,7 @@ private:
             if (!entry.recordedName.isEmpty())
                 device.item.name = entry.recordedName;
             if (device.item.name.isEmpty())
-                device.item.name = entry.serial;
+                device.item.name = device.item.serial_or_mac;
         }
     }
 

@@ -129,9 +129,13 @@ void getMobileClientIOSDeviceList(const ZT::DatabaseConnectionPtr& connection,
                 connection,
                 "SELECT i.udid, i.model_name, i.device_name, i.client_name, i.serial_number "
                 "FROM public.ios_device_expression_list_view i "
-                "WHERE i.udid IS NOT NULL AND i.deleted_from_admin IS NOT TRUE "
+                "WHERE i.udid <> '' AND i.deleted_from_admin IS NOT TRUE "
                 "AND NOT EXISTS (SELECT FROM admin.mobile_client_info m "
                 "  JOIN admin.user_clone_group c ON c.id = m.ucg_id WHERE m.udid = i.udid) "
+                // The web application marks a deleted one when the deletion is published.
+                "AND NOT EXISTS (SELECT FROM admin.mobile_user u "
+                "  WHERE u.unique_machine_id = i.udid AND u.archived = 0 AND NOT EXISTS ("
+                "    SELECT FROM admin.user_clone_group c WHERE c.id = u.ucg_id)) "
                 "ORDER BY (SELECT max(last_check_in) FROM public.generic_genericclient gc "
                 "  WHERE gc.serial_number = i.serial_number AND gc.device_id = i.udid) "
                 "DESC NULLS LAST, i.udid");

@@ -33,7 +33,8 @@ using MobileUsersByType = std::unordered_map<quint32, std::unordered_map<ucgid_t
 MobileUsersByType dbGetMobileUsersByType(const ZT::DatabaseConnectionPtr& connection,
                                          const std::unordered_set<ucgid_t>& ids);
 
-// Appends the enrolled Apple devices that are no clients yet, those first that were seen last.
+// Appends the enrolled Apple devices that are no clients yet, those first that were seen last. One
+// that an administrator has deleted still is a client until that is published.
 void getMobileClientIOSDeviceList(const ZT::DatabaseConnectionPtr& connection,
                                   zt_rest_server::IOSDeviceList& devices);
 

@@ -172,7 +172,6 @@ private:
 
 CreatedClient createDevice(ClientContext& context, const NewClient& client)
 {
-    gpb_server::UserClientGroupCloneData* const consoleItem = client.consoleItem;
     MobileDevice device{.id = client.machineId,
                         .item = {.name = client.name,
                                  .comment = client.comment,
@@ -180,18 +179,12 @@ CreatedClient createDevice(ClientContext& context, const NewClient& client)
                                  .type = client.type,
                                  .flags = client.flags,
                                  .serial_or_mac = client.serial,
-                                 .state = client.state},
-                        .platform = consoleItem ? toText(consoleItem->mobile_info().platform())
-                                                : QString()};
+                                 .state = client.state}};
     MobileDevice* const only[] = {&device};
     dbFindDeviceItems(context.connection(), only);
     if (device.refusal != 0)
         return {.result = device.refusal};
     dbWriteDeviceItems(context, only, false);
-    if (consoleItem && !device.id.isEmpty())
-        consoleItem->mutable_mobile_info()->set_device_id(device.id.toStdString());
-    if (consoleItem && !device.platform.isEmpty())
-        consoleItem->mutable_mobile_info()->set_platform(device.platform.toStdString());
     return {.id = device.item.id, .isReadopted = device.hasItem};
 }
 

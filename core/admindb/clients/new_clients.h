@@ -9,10 +9,6 @@
 #include <span>
 #include <utility>
 
-namespace gpb_server {
-class UserClientGroupCloneData;
-}
-
 struct NewClient {
     ucgid_t parent = 0;
     int type = ItemType::Client; // or IosClient, ChromebookClient, EmmClient
@@ -23,8 +19,6 @@ struct NewClient {
     quint8 platform = 0;
     quint32 flags = 0;
     ZTIClient::State state = ZTIClient::State::Untracked;
-    // What a console has sent. Its `mobile_info` gets what the web application knows of the device.
-    gpb_server::UserClientGroupCloneData* consoleItem = nullptr;
 };
 
 struct CreatedClient {

@@ -19,6 +19,16 @@ bool isSerialNumber(const QString& serialOrMac)
     });
 }
 
+bool isFillerSerial(const QString& serial)
+{
+    static const QRegularExpression kFillers(
+        QRegularExpression::anchoredPattern(
+            "0+|0?123456789(0|abcdef)?|unknown|none|null|undefined|n/?a|not (available|specified)|"
+            "default string|system serial number|to be filled by o\\.e\\.m\\.?"),
+        QRegularExpression::CaseInsensitiveOption);
+    return kFillers.match(serial).hasMatch();
+}
+
 QString comparableSerial(const QString& serialOrMac)
 {
     QString text = serialOrMac.toLower();

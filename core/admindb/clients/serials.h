@@ -9,6 +9,10 @@ bool isMacAddress(const QString& serialOrMac);
 // Letters and digits only, as nothing but a serial number is.
 bool isSerialNumber(const QString& serialOrMac);
 
+// What phones and tablets report that have no serial number or keep it secret, such as "unknown" or
+// "0123456789ABCDEF". Thousands share each.
+bool isFillerSerial(const QString& serial);
+
 // The form to compare: without case, a MAC address also without separators.
 QString comparableSerial(const QString& serialOrMac);
 

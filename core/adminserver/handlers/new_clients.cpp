@@ -7,6 +7,7 @@
 #include "admindb/clients/items.h"
 #include "admindb/clients/mobile_devices.h"
 #include "admindb/clients/new_clients.h"
+#include "admindb/clients/serials.h"
 #include "admindb/locks.h"
 #include "admindb/settings/preferences.h"
 #include "adminserver/admin_timer.h"
@@ -34,20 +35,18 @@ void flushAfterCommit(ZT::AdminRequestData& request, ClientContext& context)
     });
 }
 
+// A desktop reports its machine id itself.
 NewClient newClientOf(const Entry& entry)
 {
-    const bool isDesktop = entry.type() == ItemType::Client; // it reports its machine id itself
     return {.parent = entry.parent_id(),
-            .type = int(entry.type()),
             .name = toText(entry.name()),
             .comment = toText(entry.comment()),
-            .machineId = isDesktop ? QString() : toText(entry.mobile_info().device_id()),
             .serial = toText(entry.serialormac()),
             .platform =
                 std::in_range<quint8>(entry.platform()) ? quint8(entry.platform()) : quint8(0)};
 }
 
-// The serial of a mobile device is checked when it is added: it may turn out to be readopted.
+// The serial of a mobile device is checked later: it may have its item already.
 int checkEntry(const ZT::DatabaseConnectionPtr& connection, const Entry& entry,
                const ItemsById& parents)
 {
@@ -74,18 +73,76 @@ int addEntry(ClientContext& context, Entry& entry, ZTIClient::State state)
 {
     NewClient client = newClientOf(entry);
     client.state = state;
-    client.consoleItem = &entry;
     const CreatedClient created = createClient(context, client);
-    if (created.result != kDone)
-        return created.result;
-    entry.set_id(created.id);
-    if (entry.has_mobile_info()) {
-        const QString udid = toText(entry.mobile_info().device_id());
-        addOrUpdateMobileDevices(context.connection(), {{created.id, udid}});
-        logMessage(kLogDebug, "Added a new mobile device with udid: %1", udid);
-    }
-    return kDone;
+    if (created.result == kDone)
+        entry.set_id(created.id);
+    return created.result;
 }
+
+// The phones and tablets of a list. They are found and written together: thousands would else keep
+// others who add clients waiting for minutes.
+class EnteredDevices {
+public:
+    EnteredDevices(const ZT::DatabaseConnectionPtr& connection, EntryList& list,
+                   ZTIClient::State state)
+    {
+        for (Entry& entry : *list.mutable_userdata()) {
+            if (entry.type() == ItemType::Client)
+                continue;
+            m_entries.push_back(&entry);
+            m_devices.push_back({.id = toText(entry.mobile_info().device_id()),
+                                 .item = {.name = toText(entry.name()),
+                                          .comment = toText(entry.comment()),
+                                          .parent_id = entry.parent_id(),
+                                          .type = int(entry.type()),
+                                          .serial_or_mac = toText(entry.serialormac()),
+                                          .state = state},
+                                 .platform = toText(entry.mobile_info().platform())});
+        }
+        for (MobileDevice& device : m_devices)
+            m_byType[device.item.type].push_back(&device);
+        for (const auto& [type, devices] : m_byType)
+            dbFindDeviceItems(connection, devices);
+    }
+
+    const std::vector<Entry*>& entries() const { return m_entries; }
+    // The first that can't be added, and why; null when there is none.
+    std::pair<const Entry*, int> refused() const
+    {
+        const auto device = std::ranges::find_if(
+            m_devices, [](const MobileDevice& one) { return one.refusal != kDone; });
+        return device == m_devices.end()
+                   ? std::pair<const Entry*, int>()
+                   : std::pair(m_entries[size_t(device - m_devices.begin())], device->refusal);
+    }
+
+    // The entries get their ids, and what the web application knows of the devices.
+    void add(ClientContext& context)
+    {
+        for (const auto& [type, devices] : m_byType)
+            dbWriteDeviceItems(context, devices, false);
+        DeviceIds unknown;
+        for (size_t i = 0; i < m_devices.size(); ++i) {
+            const MobileDevice& device = m_devices[i];
+            Entry& entry = *m_entries[i];
+            entry.set_id(device.item.id);
+            if (!device.id.isEmpty())
+                entry.mutable_mobile_info()->set_device_id(device.id.toStdString());
+            else if (entry.has_mobile_info())
+                unknown[device.item.id];
+            if (!device.platform.isEmpty())
+                entry.mutable_mobile_info()->set_platform(device.platform.toStdString());
+            if (entry.has_mobile_info())
+                logMessage(kLogDebug, "Added a new mobile device with udid: %1", device.id);
+        }
+        addOrUpdateMobileDevices(context.connection(), unknown);
+    }
+
+private:
+    std::vector<Entry*> m_entries;
+    std::vector<MobileDevice> m_devices; // of the same entries
+    std::map<int, std::vector<MobileDevice*>> m_byType;
+};
 
 void reportAddedDevices()
 {
@@ -114,7 +171,7 @@ std::vector<MobileDevice> devicesIn(zt_rest_server::IOSDeviceList& list,
     for (const zt_rest_server::IOSDevice& device : devices) {
         MobileDevice& entry = waiting.emplace_back(toText(device.udid()), newItem);
         entry.item.name =
-            toText(device.has_client_name() ? device.client_name() : device.device_name());
+            toText(device.client_name().empty() ? device.device_name() : device.client_name());
         entry.item.serial_or_mac = toText(device.serial_number());
     }
     return waiting;
@@ -192,18 +249,30 @@ void adminProcessNewUsers(ZT::AdminRequestData& request,
     connection->advisoryTransactionLock(kNewClientsLock);
 
     const ItemsById parents = dbObjectsGetItems(connection, parentIds);
+    std::unordered_set<QString> deviceSerials; // the second with one would get the first one's item
     for (const Entry& entry : wanted.userdata()) {
-        if (const int refusal = checkEntry(connection, entry, parents))
+        int refusal = checkEntry(connection, entry, parents);
+        const QString serial = toText(entry.serialormac()).toLower();
+        if (refusal == kDone && entry.type() != ItemType::Client && !serial.isEmpty() &&
+            !isFillerSerial(serial) && !deviceSerials.insert(serial).second)
+            refusal = kSerialExists;
+        if (refusal != kDone)
             return refuseEntry(request, entry, refusal);
     }
 
     const ZTIClient::State state = dbDefaultClientState(connection);
+    EnteredDevices devices(connection, wanted, state);
+    if (const auto [entry, refusal] = devices.refused(); entry)
+        return refuseEntry(request, *entry, refusal);
+
     ClientContext context(connection, true);
     ZT::DatabaseTransaction savepoint(kNewUsers, connection);
     EntryList added;
     std::unordered_map<ucgid_t, Entry*> addedById;
     int result = kDone;
     for (Entry& entry : *wanted.mutable_userdata()) {
+        if (entry.type() != ItemType::Client)
+            continue;
         result = addEntry(context, entry, state);
         if (result == kNameOfNewClient || result == kNameOfEnrolledClient) {
             context.reset();
@@ -213,7 +282,12 @@ void adminProcessNewUsers(ZT::AdminRequestData& request,
             break;
         addedById[entry.id()] = &(*added.add_userdata() = entry);
     }
-    // An Apple device may have had its item before, anywhere in the tree.
+    if (result == kDone) {
+        devices.add(context);
+        for (const Entry* entry : devices.entries())
+            addedById[entry->id()] = &(*added.add_userdata() = *entry);
+    }
+    // A device may have had its item before, anywhere in the tree.
     std::vector<ObjectKey> addedKeys;
     for (const Entry& entry : added.userdata())
         addedKeys.push_back({KeyType::Device, entry.id()});

@@ -4,8 +4,9 @@
 #include "adminserver/admin_request.h"
 
 // Checks the whole list first, and adds nothing when an entry is refused: the answer holds that
-// entry. What only shows while adding, such as a name that the list has twice, ends the request
-// there: the clients before it stay, and the answer holds them.
+// entry. What only shows while adding, such as a computer's name that the list has twice, ends the
+// request there: the computers before it stay, and the answer holds them. Phones and tablets come
+// last; one that has its item already keeps it, as it is.
 void adminProcessNewUsers(ZT::AdminRequestData& request,
                           const ZT::DatabaseConnectionPtr& connection);
 

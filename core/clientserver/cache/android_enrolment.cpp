@@ -46,6 +46,18 @@ void logRefusal(const MobileDevice& device, const QString& reason)
                  device.item.serial_or_mac.left(200), reason);
 }
 
+// In seconds since 1970, as far as this process knows. On the cycle's thread only.
+qint64 firstAnnounced(const QString& device)
+{
+    constexpr qsizetype kMostRemembered = 200'000;
+    static QHash<QString, qint64> times;
+    if (const auto time = times.constFind(device); time != times.constEnd())
+        return *time;
+    if (times.size() >= kMostRemembered)
+        times.clear();
+    return *times.insert(device, QDateTime::currentSecsSinceEpoch());
+}
+
 std::vector<MobileDevice> firstOf(const EmmDevices::Serials& waiting, ucgid_t group,
                                   ZTIClient::State state)
 {
@@ -61,7 +73,8 @@ std::vector<MobileDevice> firstOf(const EmmDevices::Serials& waiting, ucgid_t gr
                                     .parent_id = group,
                                     .type = ItemType::EmmClient,
                                     .serial_or_mac = serial,
-                                    .state = state}});
+                                    .state = state},
+                           .firstAnnounced = firstAnnounced(id)});
     }
     return devices;
 }

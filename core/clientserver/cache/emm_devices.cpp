@@ -90,6 +90,8 @@ void EmmDevices::_slotNewEMMDevices(const QVariantMap& devices)
     m_whyWaiting.clear();
     m_wantsEarlyCycle = true;
     for (const auto& [id, serial] : devices.asKeyValueRange()) {
+        if (id.isEmpty()) // it would become another client each time
+            continue;
         m_pendingEmmDevices[id] = serial.toString();
         logMessage(kLogTrace, "[%1] Placed EMM '%2' (%3) in pending-enrollment queue.", __func__,
                    id, serial.toString());

@@ -14,11 +14,14 @@ constexpr int kAndroid = ItemType::EmmClient;
 class DeviceItems : public testing::Test {
 protected:
     // Those of one call, each as "item id", "new", "outdated" or a refusal.
-    std::string find(int type, const std::vector<std::pair<QString, QString>>& idsAndSerials)
+    std::string find(int type, const std::vector<std::pair<QString, QString>>& idsAndSerials,
+                     qint64 firstAnnounced = 0)
     {
         std::vector<MobileDevice> devices;
         for (const auto& [id, serial] : idsAndSerials)
-            devices.push_back({.id = id, .item = {.type = type, .serial_or_mac = serial}});
+            devices.push_back({.id = id,
+                               .item = {.type = type, .serial_or_mac = serial},
+                               .firstAnnounced = firstAnnounced});
         std::vector<MobileDevice*> all;
         for (MobileDevice& device : devices)
             all.push_back(&device);
@@ -65,6 +68,20 @@ TEST_F(DeviceItems, AreFoundByTheirIdElseByTheirSerial)
               "new outdated new new");
 }
 
+// Cheap phones, and all that keep their serial secret, report the same one.
+TEST_F(DeviceItems, ArentMixedUpForASerialThatManyShare)
+{
+    database.run("INSERT INTO admin.user_clone_group (id, type, name, serial_or_mac) "
+                 "SELECT 20 + n, 38, 'phone', s FROM unnest(ARRAY['unknown', '0123456789ABCDEF', "
+                 "'N/A', '00000000']) WITH ORDINALITY t (s, n);"
+                 "INSERT INTO admin.mobile_client_info SELECT id, 'u' || id FROM "
+                 "admin.user_clone_group");
+    for (const char* serial : {"unknown", "UNKNOWN", "0123456789abcdef", "N/A", "00000000"})
+        EXPECT_EQ(find(kAndroid, {{"a", serial}, {"u21", serial}, {"b", serial}}), "new 21 new")
+            << serial;
+    EXPECT_EQ(find(kApple, {{"a", "unknown"}}), "new") << "a device of another kind";
+}
+
 TEST_F(DeviceItems, GoOverToALaterEnrolmentAndNeverBack)
 {
     database.run("INSERT INTO admin.user_clone_group (id, type, name, serial_or_mac) VALUES "
@@ -106,6 +123,12 @@ TEST_F(DeviceItems, GoOverToALaterEnrolmentAndNeverBack)
                                   serial, c.records));
         EXPECT_EQ(find(c.type, {{"new", serial}}), c.found) << c.what;
     }
+    // Its id from before a reset may be announced for ever.
+    database.run(
+        "UPDATE public.generic_genericclient SET device_id = 'old', last_check_in = now()");
+    const qint64 now = QDateTime::currentSecsSinceEpoch();
+    EXPECT_EQ(find(kAndroid, {{"new", "B"}}, now), "38");
+    EXPECT_EQ(find(kAndroid, {{"new", "B"}}, now - 3600), "outdated");
     database.run("DELETE FROM public.generic_genericclient");
     EXPECT_EQ(find(kAndroid, {{"new", "B"}, {"old", "B"}}), "outdated 38") << "both are announced";
 }

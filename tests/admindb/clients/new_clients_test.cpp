@@ -287,6 +287,22 @@ TEST_F(NewClients, MobileDevicesAreKnownByTheirUdid)
     EXPECT_TRUE(dbGetMobileUsersByType(connection, {31}).empty());
 }
 
+TEST_F(NewClients, ADeletedTabletWaitsUntilItsDeletionIsPublished)
+{
+    database.run("INSERT INTO public.ios_device (udid) VALUES ('gone'), ('new'), ('');"
+                 "INSERT INTO admin.mobile_client_info VALUES (99, 'gone');"
+                 "INSERT INTO admin.mobile_user (ucg_id, unique_machine_id, type) "
+                 "VALUES (99, 'gone', 24)");
+    const auto waiting = [&] {
+        zt_rest_server::IOSDeviceList list;
+        getMobileClientIOSDeviceList(connection, list);
+        return list.ShortDebugString();
+    };
+    EXPECT_EQ(waiting(), "devices { udid: \"new\" }");
+    database.run("DELETE FROM admin.mobile_user");
+    EXPECT_EQ(waiting(), "devices { udid: \"gone\" } devices { udid: \"new\" }");
+}
+
 TEST(PlatformFromSerial, TellsAddressesFromSerials)
 {
     const std::pair<const char*, char> cases[] = {

@@ -322,6 +322,31 @@ TEST(Clients, OnlyComputersAreLocked)
     EXPECT_EQ(lock(""), "0: ");
 }
 
+TEST(Clients, APhoneIsAddedOnce)
+{
+    TestDatabase database;
+    AdminRequests admin;
+    database.run("INSERT INTO admin.user_clone_group (id, type, name, serial_or_mac) VALUES "
+                 "(10, 14, 'Lab', NULL), (11, 38, 'Kim', 'K1')");
+    // One that was reset keeps its item, with its name and place.
+    Handled done = admin.ask(ZTS_NEW_USERS, {},
+                             items({"0 type: 38 name: 'new' SerialOrMAC: 'k1' parent_id: 10 "
+                                    "mobile_info { device_id: 'a1' }"}));
+    ASSERT_EQ(done.result, kDone);
+    const UserClientGroupCloneData added = done.message<Items>().userdata(0);
+    EXPECT_EQ(std::tuple(added.id(), added.name(), added.parent_id()), std::tuple(11, "Kim", 0));
+
+    // Two of a list aren't the same one.
+    done = admin.ask(ZTS_NEW_USERS, {},
+                     items({"1 type: 38 name: 'a' SerialOrMAC: 'S1'",
+                            "2 type: 38 name: 'b' SerialOrMAC: 's1'"}));
+    EXPECT_EQ(done.result, kSerialExists);
+    EXPECT_EQ(done.message<Items>().userdata(0).id(), 2u);
+    EXPECT_EQ(database.read("SELECT string_agg(name, ' ' ORDER BY id) "
+                            "FROM admin.user_clone_group"),
+              "Lab Kim");
+}
+
 TEST(Clients, EnrolledAppleDevicesJoinTheirGroupEachByItself)
 {
     if (!inOwnFolders(Network::Own))
