@@ -83,10 +83,11 @@ private:
 void batchCreateAssociations(ZT::AdminRequestData& request,
                              const ZT::DatabaseConnectionPtr& connection)
 {
+    const auto [wantsList, isDryRun] = fieldsOf<quint64, quint64>(request);
     auto wanted = requiredPayload<Associations>(request);
     const AssociationCreation how{.isImagingMode = request.code() ==
                                                    gpb_server::ZTS_IMAGING_ASSOCIATION_BATCH_CREATE,
-                                  .isDryRun = request.request.datafield2() == 1};
+                                  .isDryRun = isDryRun == 1};
 
     const bool isExposureAllowed = mayExpose(request);
     std::set<ObjectKey> items;
@@ -107,7 +108,7 @@ void batchCreateAssociations(ZT::AdminRequestData& request,
     Associations created;
     // Whatever the result: each refused entry has its own, and the others stay.
     request.reply.set_result(dbAssociationsNewItems(connection, wanted, how, created));
-    if (request.request.datafield1() == 1)
+    if (wantsList == 1)
         request.setReplyMessage(created);
     if (how.isDryRun)
         return;
@@ -198,7 +199,7 @@ void getImagingAssociationInfoBatch(ZT::AdminRequestData& request,
                                     const ZT::DatabaseConnectionPtr& connection)
 {
     VisibleAssociations list(connection, request.session.userIds);
-    const int subType = int(request.request.datafield2());
+    const auto [subType] = fieldsOf<Skip, int>(request);
     for (const auto& [id, association] : dbImagingAssociationsGetAll(connection, subType))
         list.add(association);
     list.answer(request);

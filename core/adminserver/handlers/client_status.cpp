@@ -7,6 +7,7 @@
 #include "admindb/content/filesets.h"
 #include "admindb/content/mobile_profiles.h"
 #include "admindb/statuses/user_status.h"
+#include "adminserver/handlers/toolkit.h"
 #include "adminserver/imaging_serials.h"
 #include "filesets/properties/properties.h"
 
@@ -122,7 +123,7 @@ void getAllClientStats(ZT::AdminRequestData& request, const ZT::DatabaseConnecti
 
 void getUserStats(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    const ucgid_t client = request.request.datafield1();
+    const auto [client] = fieldsOf<ucgid_t>(request);
     request.requireLevel(connection, {{KeyType::Device, client}}, AdminPermissionLevel::Read);
     gpb_server::UserStatusData answer;
     const bool isMobile = bulkDBUsersTableGetUserStatus(connection, client, &answer) != 0;

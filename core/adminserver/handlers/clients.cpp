@@ -25,7 +25,7 @@ void requireChangeLevel(ZT::AdminRequestData& request, const ZT::DatabaseConnect
 template <typename Value>
 Value storedValueOf(const ZT::AdminRequestData& request, Value (*fromStored)(int))
 {
-    const quint64 stored = request.request.datafield1();
+    const auto [stored] = fieldsOf<quint64>(request);
     const Value value = std::in_range<int>(stored) ? fromStored(int(stored)) : Value::Invalid;
     if (value == Value::Invalid)
         throw ZT::RequestFailure(kWrongParameter);
@@ -134,8 +134,7 @@ void lockUnlockClients(ZT::AdminRequestData& request, const ZT::DatabaseConnecti
 
 void remoteWipe(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    const ucgid_t id = request.request.datafield1();
-    const bool isScheduled = request.request.datafield2() != 0;
+    const auto [id, isScheduled] = fieldsOf<ucgid_t, bool>(request);
     requireChangeLevel(request, connection, {id});
     if (isScheduled) // or two could both count none
         connection->advisoryTransactionLock(kWipeLock);
@@ -166,7 +165,7 @@ void remoteWipe(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& 
 void clearFilesetStatusForClient(ZT::AdminRequestData& request,
                                  const ZT::DatabaseConnectionPtr& connection)
 {
-    const ucgid_t id = request.request.datafield1();
+    const auto [id] = fieldsOf<ucgid_t>(request);
     requireChangeLevel(request, connection, {id});
     dbUsersStatusDeleteAllClientRecords(connection, id);
 }

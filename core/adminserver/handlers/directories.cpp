@@ -6,6 +6,7 @@
 #include "admindb/directories/directory_servers.h"
 #include "admindb/groups/trigger_events.h"
 #include "adminserver/follow_ups.h"
+#include "adminserver/handlers/toolkit.h"
 #include "adminserver/smart_groups.h"
 #include "runtime/log.h"
 #include "smartgroups/rules/definition.h"
@@ -82,9 +83,10 @@ void getLDAPExtract(ZT::AdminRequestData& request, const ZT::DatabaseConnectionP
 
 void scheduleLdapExtract(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    const auto serverId = qint64(request.request.datafield1());
+    const auto [serverId] = fieldsOf<qint64>(request);
     dbLdapServersRequestExtraction(connection, serverId);
-    request.addDeferredAction([&request, serverId, name = nameForAudit(connection, serverId)] {
+    request.addDeferredAction([&request, serverId = serverId,
+                               name = nameForAudit(connection, serverId)] {
         ZT::AuditFileWriter::instance().auditLdapExtractionScheduled(request.audit, serverId, name);
     });
     request.reply.set_result(admin_result::kDone);

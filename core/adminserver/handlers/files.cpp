@@ -73,16 +73,18 @@ void setFileAsPayload(ZT::AdminRequestData& request, const ZT::DatabaseConnectio
 
 void listAllFiles(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    request.setReplyData(idListPayload(dbFilesGetWithParentAndFilesetRevision(
-        connection, quint32(request.request.datafield1()), quint32(request.request.datafield2()))));
+    const auto [folderId, revisionId] = fieldsOf<quint32, quint32>(request);
+    request.setReplyData(
+        idListPayload(dbFilesGetWithParentAndFilesetRevision(connection, folderId, revisionId)));
 }
 
 void listAllFilesWithName(ZT::AdminRequestData& request,
                           const ZT::DatabaseConnectionPtr& connection)
 {
+    const auto [matchesParts] = fieldsOf<bool>(request);
     gpb_server::FileSearchDataResponse hits;
     dbFilesGetAllFilesWithName(connection, nameOf(requiredPayload<NameComment>(request)), hits,
-                               request.request.datafield1() != 0);
+                               matchesParts);
     const auto hidden = dbHiddenFromAdmins(connection, KeyType::Fileset, request.session.userIds);
     auto& files = *hits.mutable_filesearchdata();
     files.erase(std::remove_if(files.begin(), files.end(),
@@ -93,11 +95,11 @@ void listAllFilesWithName(ZT::AdminRequestData& request,
 
 void findFileByName(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
+    const auto [folderId, revisionId] = fieldsOf<quint32, quint32>(request);
     DB_File file;
     const bool isFound =
         dbFilesGetItemByNameParentFileset(connection, nameOf(requiredPayload<NameComment>(request)),
-                                          quint32(request.request.datafield1()),
-                                          quint32(request.request.datafield2()), file) == 0;
+                                          folderId, revisionId, file) == 0;
     request.reply.set_datafield1(file.id); // or 0
     if (!isFound)
         throw ZT::RequestFailure(kItemNotFound);
@@ -116,17 +118,12 @@ void newFile(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& con
     if (request.additionalData.isEmpty())
         throw ZT::RequestFailure(kWrongParameter);
     const auto texts = requiredPayload<NameComment>(request);
-    const gpb_server::AdminRequest& fields = request.request;
     DB_File file;
     file.name = nameOf(texts);
     file.comment = QString::fromStdString(texts.comment());
-    file.parent_id = quint32(fields.datafield1());
-    file.creation_date = fields.datafield2();
-    file.modification_date = fields.datafield3();
-    file.mac_file_type = quint32(fields.datafield4());
-    file.mac_creator = quint32(fields.datafield5());
-    file.file_flags = quint32(fields.datafield6());
-    file.fileset_revision_id = quint32(fields.datafield8());
+    std::tie(file.parent_id, file.creation_date, file.modification_date, file.mac_file_type,
+             file.mac_creator, file.file_flags, file.fileset_revision_id) =
+        fieldsOf<quint32, quint64, quint64, quint32, quint32, quint32, Skip, quint32>(request);
 
     beginContentChange(request, connection, {revisionKey(file.fileset_revision_id)});
     requireTargetFolder(connection, file.parent_id);
@@ -139,7 +136,7 @@ void newFile(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& con
 
 void deleteFile(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    const auto fileId = quint32(request.request.datafield1());
+    const auto [fileId] = fieldsOf<quint32>(request);
     beginContentChange(request, connection, {fileKey(fileId)});
     requireDone(dbFilesDeleteItemAndScripts(connection, fileId, workCopiesOf(request, connection)));
 }
@@ -148,11 +145,12 @@ void deleteFile(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& 
 // revision keeps that one.
 void changeFile(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    const auto fileId = quint32(request.request.datafield1());
+    const auto [fileId, newParentId, newRevisionId] =
+        fieldsOf<quint32, quint32, Skip, quint32>(request);
     const auto texts = requiredPayload<NameComment>(request);
     const bool isMove = request.additionalData.isEmpty();
-    const quint32 parentId = isMove ? quint32(request.request.datafield2()) : 0;
-    const quint32 revisionId = isMove ? quint32(request.request.datafield4()) : 0;
+    const quint32 parentId = isMove ? newParentId : 0;
+    const quint32 revisionId = isMove ? newRevisionId : 0;
     beginContentChange(request, connection, {fileKey(fileId), revisionKey(revisionId)});
     DB_File file;
     if (DBFileGetter(connection, fileId, file) != 0 || (isMove && parentId == 0 && revisionId == 0))
@@ -185,8 +183,8 @@ void changeFile(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& 
 
 void moveFiles(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
+    const auto [parentId, named] = fieldsOf<quint32, quint32>(request);
     const auto keys = requiredPayload<gpb_server::ObjectKeyList>(request, kWrongParameter);
-    const auto parentId = quint32(request.request.datafield1());
     std::vector<quint32> fileIds;
     for (const gpb_server::ObjectKey& key : keys.objectkeys())
         fileIds.push_back(quint32(key.objectid()));
@@ -199,7 +197,6 @@ void moveFiles(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& c
     const quint32 from = revisions.begin()->second;
     if (std::ranges::any_of(revisions, [&](const auto& file) { return file.second != from; }))
         throw ZT::RequestFailure(kWrongParameter);
-    const auto named = quint32(request.request.datafield2());
     const quint32 to = named != 0 ? named : from;
     request.requireLevel(connection, {revisionKey(from), revisionKey(to)},
                          AdminPermissionLevel::Change);
@@ -216,16 +213,13 @@ void moveFiles(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& c
 
 void setFileAttributes(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    const gpb_server::AdminRequest& fields = request.request;
     DB_File file;
-    file.id = quint32(fields.datafield1());
-    file.zephtor_bits = quint32(fields.datafield2());
-    file.unix_owner_id = qint32(fields.datafield3());
-    file.unix_group_id = qint32(fields.datafield4());
-    file.unix_mode = quint32(fields.datafield5());
-    file.file_flags = quint32(fields.datafield6());
+    qint32 userData = 0;
+    std::tie(file.id, file.zephtor_bits, file.unix_owner_id, file.unix_group_id, file.unix_mode,
+             file.file_flags, userData) =
+        fieldsOf<quint32, quint32, qint32, qint32, quint32, quint32, qint32>(request);
     file.sd = request.additionalData;
-    request.setChangeUserData(qint32(fields.datafield7()));
+    request.setChangeUserData(userData);
 
     beginContentChange(request, connection, {fileKey(file.id)});
     gpb_server::FileFolderInfo before;
@@ -238,8 +232,8 @@ void setFileAttributes(ZT::AdminRequestData& request, const ZT::DatabaseConnecti
 
 void setFileVerification(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    const auto fileId = quint32(request.request.datafield1());
+    const auto [fileId, bits] = fieldsOf<quint32, quint32>(request);
     beginContentChange(request, connection, {fileKey(fileId)});
-    requireDone(dbSetFileVerification(connection, fileId, quint32(request.request.datafield2())));
+    requireDone(dbSetFileVerification(connection, fileId, bits));
     setFileAsPayload(request, connection, fileId);
 }

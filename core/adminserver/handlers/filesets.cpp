@@ -92,8 +92,7 @@ void getAllFilesetsAndGroups(ZT::AdminRequestData& request,
 
 void getFilesetGroupInfo(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    const auto id = quint32(request.request.datafield1());
-    const quint64 kind = request.request.datafield2();
+    const auto [id, kind] = fieldsOf<quint32, quint64>(request);
     if (kind != ItemType::Fileset && kind != ItemType::FilesetGroup)
         return;
     gpb_server::FilesetData data;
@@ -107,7 +106,7 @@ void getFilesetGroupInfo(ZT::AdminRequestData& request, const ZT::DatabaseConnec
 void getFilesetProperties(ZT::AdminRequestData& request,
                           const ZT::DatabaseConnectionPtr& connection)
 {
-    const auto revisionId = quint32(request.request.datafield2());
+    const auto [revisionId] = fieldsOf<Skip, quint32>(request);
     request.requireLevel(connection, {revisionKey(revisionId)}, AdminPermissionLevel::Read);
     request.setReplyData(dbFilesetReturnPropertiesXml(connection, revisionId));
 }
@@ -115,8 +114,9 @@ void getFilesetProperties(ZT::AdminRequestData& request,
 void answerWindowsDriverRootFolder(ZT::AdminRequestData& request,
                                    const ZT::DatabaseConnectionPtr& connection)
 {
-    request.setReplyData(idListPayload({dbFilesGetRootFolderForWindowsDriverFileset(
-        connection, quint32(request.request.datafield1()))}));
+    const auto [filesetId] = fieldsOf<quint32>(request);
+    request.setReplyData(
+        idListPayload({dbFilesGetRootFolderForWindowsDriverFileset(connection, filesetId)}));
 }
 
 void checkProfileValidity(ZT::AdminRequestData& request,
@@ -135,7 +135,7 @@ void checkProfileValidity(ZT::AdminRequestData& request,
 void setFilesetProperties(ZT::AdminRequestData& request,
                           const ZT::DatabaseConnectionPtr& connection)
 {
-    const auto revisionId = quint32(request.request.datafield2());
+    const auto [revisionId] = fieldsOf<Skip, quint32>(request);
     // Texts double while they are read, and an element takes more than its few characters. The
     // binary form has a limit of its own.
     const QByteArray& bytes = request.additionalData;
@@ -189,9 +189,8 @@ void setFilesetDependencies(ZT::AdminRequestData& request,
 void setFilesetCompleteStatus(ZT::AdminRequestData& request,
                               const ZT::DatabaseConnectionPtr& connection)
 {
-    const auto filesetId = quint32(request.request.datafield1());
-    const auto droppedFileId = quint32(request.request.datafield2());
-    const auto flagOrRevision = quint32(request.request.datafield3());
+    const auto [filesetId, droppedFileId, flagOrRevision] =
+        fieldsOf<quint32, quint32, quint32>(request);
     beginContentChange(request, connection,
                        {{KeyType::Fileset, filesetId}, fileKey(droppedFileId)});
     DB_Fileset fileset;
@@ -215,7 +214,7 @@ void deleteFilesetObjects(ZT::AdminRequestData& request,
                           const ZT::DatabaseConnectionPtr& connection)
 {
     const auto keys = requiredPayload<gpb_server::ObjectKeyList>(request, kIllegalRequest);
-    const auto revisionId = quint32(request.request.datafield2());
+    const auto [revisionId] = fieldsOf<Skip, quint32>(request);
     beginContentChange(request, connection, {revisionKey(revisionId)});
     IDSet fileIds;
     IDSet folderIds;
@@ -243,7 +242,7 @@ void deleteFilesetObjects(ZT::AdminRequestData& request,
 void deleteFilesetRevision(ZT::AdminRequestData& request,
                            const ZT::DatabaseConnectionPtr& connection)
 {
-    const auto revisionId = quint32(request.request.datafield2());
+    const auto [revisionId] = fieldsOf<Skip, quint32>(request);
     if (revisionId == 0)
         throw ZT::RequestFailure(kIllegalRequest);
     const QJsonDocument payload = QJsonDocument::fromJson(request.additionalData);

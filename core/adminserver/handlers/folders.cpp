@@ -21,12 +21,12 @@ namespace {
 
 constexpr int kNameClash = 1;
 
-ExistingFiles existingFilesOf(const gpb_server::AdminRequest& request)
+ExistingFiles existingFilesOf(quint64 mode, quint64 replaces)
 {
     constexpr quint64 kWithoutLooking = 13;
-    if (request.datafield2() == kWithoutLooking)
+    if (mode == kWithoutLooking)
         return ExistingFiles::AddBeside;
-    return request.datafield3() == 1 ? ExistingFiles::Replace : ExistingFiles::Skip;
+    return replaces == 1 ? ExistingFiles::Replace : ExistingFiles::Skip;
 }
 
 // Refuses the request when the folder has no row.
@@ -69,8 +69,7 @@ void announceFolderChange(ZT::AdminRequestData& request,
 void changeFolderTree(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection,
                       const std::function<IDSet(quint32 folderId, quint32 revisionId)>& change)
 {
-    const auto folderId = quint32(request.request.datafield1());
-    const auto revisionId = quint32(request.request.datafield5());
+    const auto [folderId, revisionId] = fieldsOf<quint32, Skip, Skip, Skip, quint32>(request);
     beginContentChange(request, connection, {revisionKey(revisionId)});
     const quint32 filesetId = dbFilesetGetFilesetIdByRevisionId(connection, revisionId);
     if (filesetId == 0)
@@ -86,17 +85,17 @@ void changeFolderTree(ZT::AdminRequestData& request, const ZT::DatabaseConnectio
 void getAllFilesetFolders(ZT::AdminRequestData& request,
                           const ZT::DatabaseConnectionPtr& connection)
 {
+    const auto [revisionId] = fieldsOf<quint32>(request);
     std::vector<quint32> ids;
-    for (const auto& [id, folder] :
-         dbFilesGetAllFoldersOfFileset(connection, quint32(request.request.datafield1()), true))
+    for (const auto& [id, folder] : dbFilesGetAllFoldersOfFileset(connection, revisionId, true))
         ids.push_back(id);
     request.setReplyData(idListPayload(ids));
 }
 
 void listAllFolders(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    request.setReplyData(
-        idListPayload(dbFoldersGetAllFolderIDs(connection, quint32(request.request.datafield1()))));
+    const auto [parentId] = fieldsOf<quint32>(request);
+    request.setReplyData(idListPayload(dbFoldersGetAllFolderIDs(connection, parentId)));
 }
 
 void getFolderInfoMulti(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
@@ -109,10 +108,11 @@ void getFolderInfoMulti(ZT::AdminRequestData& request, const ZT::DatabaseConnect
 
 void findFolderName(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
+    const auto [parentId] = fieldsOf<quint32>(request);
     DB_Folder folder;
     const bool isFound =
         dbFoldersGetItemByNameParent(connection, nameOf(requiredPayload<NameComment>(request)),
-                                     quint32(request.request.datafield1()), folder) == 0;
+                                     parentId, folder) == 0;
     request.reply.set_datafield1(folder.id); // or 0
     if (!isFound)
         throw ZT::RequestFailure(kItemNotFound);
@@ -129,10 +129,10 @@ void filesetBatchCreateFilesFolders(ZT::AdminRequestData& request,
         throw ZT::RequestFailure(kInvalidFilesetContainer);
     request.additionalData.clear();
 
-    const auto revisionId = quint32(request.request.datafield4());
+    const auto [mode, replaces, revisionId] = fieldsOf<Skip, quint64, quint64, quint32>(request);
     beginContentChange(request, connection, {revisionKey(revisionId)});
     const std::optional<IdPairs> pairs = batchCreateFilesFolders(
-        connection, std::move(*records), revisionId, existingFilesOf(request.request));
+        connection, std::move(*records), revisionId, existingFilesOf(mode, replaces));
     if (!pairs)
         throw ZT::RequestFailure(kInvalidFilesetContainer);
 
@@ -146,7 +146,7 @@ void filesetBatchCreateFilesFolders(ZT::AdminRequestData& request,
 
 void newFolder(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    const auto parentId = quint32(request.request.datafield1());
+    const auto [parentId] = fieldsOf<quint32>(request);
     if (request.additionalData.isEmpty())
         throw ZT::RequestFailure(kWrongParameter);
     const auto texts = requiredPayload<NameComment>(request);
@@ -164,8 +164,7 @@ void newFolder(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& c
 // Renames the folder when texts come with the request, and else moves it.
 void changeFolder(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    const auto folderId = quint32(request.request.datafield1());
-    const auto parentId = quint32(request.request.datafield2());
+    const auto [folderId, parentId] = fieldsOf<quint32, quint32>(request);
     const auto texts = requiredPayload<NameComment>(request);
     const bool isMove = request.additionalData.isEmpty();
     beginFolderChange(request, connection, folderId);
@@ -189,23 +188,22 @@ void changeFolder(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr
 
 void batchDeleteFolders(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    const auto revisionId = quint32(request.request.datafield3());
-    if (quint32(request.request.datafield2()) == 0)
+    const auto [folderId, parentId, revisionId] = fieldsOf<quint32, quint32, quint32>(request);
+    if (parentId == 0)
         throw ZT::RequestFailure(kItemNotFound);
     beginContentChange(request, connection, {revisionKey(revisionId)});
     const bool isWhollyDeleted =
-        dbBatchDeleteFolder(connection, quint32(request.request.datafield1()), revisionId,
-                            workCopiesOf(request, connection));
+        dbBatchDeleteFolder(connection, folderId, revisionId, workCopiesOf(request, connection));
     request.reply.set_datafield1(isWhollyDeleted ? 0 : 1);
 }
 
 void adminMergeFolderToFolder(ZT::AdminRequestData& request,
                               const ZT::DatabaseConnectionPtr& connection)
 {
-    const gpb_server::AdminRequest& fields = request.request;
-    const RevisionFolder source{quint32(fields.datafield1()), quint32(fields.datafield3())};
-    const RevisionFolder target{quint32(fields.datafield2()), quint32(fields.datafield4())};
-    const bool overwrite = fields.datafield5() != 0;
+    const auto [sourceFolder, targetFolder, sourceRevision, targetRevision, overwrite] =
+        fieldsOf<quint32, quint32, quint32, quint32, bool>(request);
+    const RevisionFolder source{sourceFolder, sourceRevision};
+    const RevisionFolder target{targetFolder, targetRevision};
     logMessage(kLogInfo,
                "%1() -- originalFolder = %2, targetFolder = %3, originalFileset = %4, "
                "targetFileset = %5, REPLACE = %6",
@@ -236,26 +234,24 @@ void adminMergeFolderToFolder(ZT::AdminRequestData& request,
 
 void setFolderAttributes(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    const gpb_server::AdminRequest& fields = request.request;
     DB_Folder folder;
-    folder.id = quint32(fields.datafield1());
-    folder.unix_owner_id = qint32(fields.datafield2());
-    folder.unix_group_id = qint32(fields.datafield3());
-    folder.unix_mode = quint32(fields.datafield4());
-    folder.folder_flags = quint32(fields.datafield6());
+    bool touchesFilesets = false;
+    std::tie(folder.id, folder.unix_owner_id, folder.unix_group_id, folder.unix_mode,
+             touchesFilesets, folder.folder_flags) =
+        fieldsOf<quint32, qint32, qint32, quint32, bool, quint32>(request);
     folder.sd = request.additionalData;
     beginFolderChange(request, connection, folder.id);
     setChangePacketPreviousPayload(request.changePacket, requiredFolder(connection, folder.id));
     dbSetFolderAttributes(connection, folder);
-    announceFolderChange(request, connection, folder.id,
-                         fields.datafield5() != 0 ? dbFilesTouchAllFilesetRevisionsWithFolderTrees(
-                                                        connection, {folder.id})
-                                                  : IDSet());
+    announceFolderChange(
+        request, connection, folder.id,
+        touchesFilesets ? dbFilesTouchAllFilesetRevisionsWithFolderTrees(connection, {folder.id})
+                        : IDSet());
 }
 
 void setMultiFileMode(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    const auto mode = quint32(request.request.datafield2());
+    const auto [mode] = fieldsOf<Skip, quint32>(request);
     changeFolderTree(request, connection, [&](quint32 folderId, quint32 revisionId) {
         return setFolderTreeMode(connection, folderId, mode, revisionId);
     });
@@ -264,8 +260,7 @@ void setMultiFileMode(ZT::AdminRequestData& request, const ZT::DatabaseConnectio
 void setMultiFileOwnership(ZT::AdminRequestData& request,
                            const ZT::DatabaseConnectionPtr& connection)
 {
-    const auto owner = qint32(request.request.datafield2());
-    const auto group = qint32(request.request.datafield3());
+    const auto [owner, group] = fieldsOf<Skip, qint32, qint32>(request);
     changeFolderTree(request, connection, [&](quint32 folderId, quint32 revisionId) {
         return setFolderTreeOwnership(connection, folderId, owner, group, revisionId);
     });
@@ -274,9 +269,8 @@ void setMultiFileOwnership(ZT::AdminRequestData& request,
 void setMultiFileVerification(ZT::AdminRequestData& request,
                               const ZT::DatabaseConnectionPtr& connection)
 {
-    const auto bits = quint32(request.request.datafield3());
-    const auto revisionId = quint32(request.request.datafield4());
+    const auto [folderId, bits, revisionId] = fieldsOf<quint32, Skip, quint32, quint32>(request);
     beginContentChange(request, connection, {revisionKey(revisionId)});
-    dbFilesSetTreeVerification(connection, quint32(request.request.datafield1()), bits, revisionId);
+    dbFilesSetTreeVerification(connection, folderId, bits, revisionId);
     request.setChangeUserData(qint32(bits));
 }

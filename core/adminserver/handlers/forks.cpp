@@ -151,15 +151,16 @@ bool takeModelLock(const ZT::AdminRequestData& request, const ZT::DatabaseConnec
 
 void writeUploadedDataFile(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr&)
 {
-    const gpb_server::AdminRequest& fields = request.request;
+    const auto [fileId, kind, totalSize, position, length, crc] =
+        fieldsOf<quint32, quint64, quint64, quint64, quint64, quint32>(request);
     const UploadChunk chunk{.owner = request.session.userName,
-                            .fileId = quint32(fields.datafield1()),
-                            .fork = forkOfKind(fields.datafield2()),
-                            .totalSize = fields.datafield3(),
-                            .position = fields.datafield4(),
-                            .length = fields.datafield5(),
-                            .crc = quint32(fields.datafield6())};
-    const qint32 announced = fields.additionalbytes();
+                            .fileId = fileId,
+                            .fork = forkOfKind(kind),
+                            .totalSize = totalSize,
+                            .position = position,
+                            .length = length,
+                            .crc = crc};
+    const qint32 announced = request.request.additionalbytes();
     if (announced < 0 || (announced > 0 && quint64(announced) != chunk.length)) {
         request.closeAfterAnswer();
         throw ZT::RequestFailure(kIllegalRequest);
@@ -176,8 +177,7 @@ void writeUploadedDataFile(ZT::AdminRequestData& request, const ZT::DatabaseConn
 // revision whose container is wanted (2).
 void getFileforkData(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    const auto id = quint32(request.request.datafield1());
-    const quint64 kind = request.request.datafield2();
+    const auto [id, kind] = fieldsOf<quint32, quint64>(request);
     request.requireLevel(connection, {kind == kContainerKind ? revisionKey(id) : fileKey(id)},
                          AdminPermissionLevel::Read);
     request.reply.set_datafield8(0);
@@ -200,7 +200,7 @@ void getFileforkData(ZT::AdminRequestData& request, const ZT::DatabaseConnection
 void getRevisionFileContents(ZT::AdminRequestData& request,
                              const ZT::DatabaseConnectionPtr& connection)
 {
-    const auto revisionId = quint32(request.request.datafield1());
+    const auto [revisionId] = fieldsOf<quint32>(request);
     request.requireLevel(connection, {revisionKey(revisionId)}, AdminPermissionLevel::Read);
     quint32 fileId = 0;
     const QString path = dbFilesetRevisionsGetFileWithExtension(
@@ -219,8 +219,7 @@ void getRevisionFileContents(ZT::AdminRequestData& request,
 
 void duplicateFileset(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    const auto sourceId = quint32(request.request.datafield1());
-    const auto targetId = quint32(request.request.datafield2());
+    const auto [sourceId, targetId] = fieldsOf<quint32, quint32>(request);
     request.requireLevel(connection, {{KeyType::Fileset, targetId}}, AdminPermissionLevel::Change);
     request.requireLevel(connection, {{KeyType::Fileset, sourceId}}, AdminPermissionLevel::Read);
     if (sourceId == targetId)

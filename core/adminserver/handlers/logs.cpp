@@ -29,9 +29,8 @@ void setDate(gpb_server::AuditFileData& file, int year, int month, int day)
 
 void getLogFile(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr&)
 {
-    const QString path =
-        request.request.datafield2() == 1 ? serverPaths().adminLog : serverPaths().serverLog;
-    const quint64 wanted = request.request.datafield1(); // 0: the whole file
+    const auto [wanted, process] = fieldsOf<quint64, quint64>(request); // 0: the whole file
+    const QString path = process == 1 ? serverPaths().adminLog : serverPaths().serverLog;
     const FileExcerpt tail = openFileTail(
         path, qint64(std::min(wanted == 0 ? kLargestExcerpt : wanted, kLargestExcerpt)));
     if (tail.size == 0)
@@ -47,10 +46,9 @@ void getLogFile(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr&)
 
 void getAuditLogFile(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr&)
 {
+    const auto [year, month, day] = fieldsOf<quint64, quint64, quint64>(request);
     gpb_server::AuditFileData file;
-    setDate(file, atMostLargest<int>(request.request.datafield1()),
-            atMostLargest<int>(request.request.datafield2()),
-            atMostLargest<int>(request.request.datafield3()));
+    setDate(file, atMostLargest<int>(year), atMostLargest<int>(month), atMostLargest<int>(day));
     bool exists = false;
     const QByteArray records = ZT::AuditFileWriter::instance().readAuditFile(
         QDate(file.year(), file.month(), file.day()), &exists);

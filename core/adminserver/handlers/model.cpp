@@ -1,6 +1,7 @@
 #include "adminserver/handlers/model.h"
 
 #include "admindb/content/content_search.h"
+#include "adminserver/handlers/toolkit.h"
 #include "adminserver/model_revert.h"
 #include "messaging/change_data_manager.h"
 #include "rest/clients.h"
@@ -21,7 +22,8 @@ void revert(ZT::AdminRequestData& request)
     // Now, since the queue is emptied below.
     ChangeDataManager::instance().flush();
     logMessage(kLogInfo, "Reverting Model...DB revert to Committed...");
-    const NetworkReply reply = revertModel(request.request.datafield1() != 0);
+    const auto [isForced] = fieldsOf<bool>(request);
+    const NetworkReply reply = revertModel(isForced);
     if (reply.status == kHttpConflict)
         throw ZT::RequestFailure(kRevertRunning);
     if (reply.failed()) {
@@ -51,13 +53,13 @@ void adminRevertModel(ZT::AdminRequestData& request, const ZT::DatabaseConnectio
 
 void textSearch(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
+    const auto [keyType, revisionId, places] = fieldsOf<quint64, quint32, quint32>(request);
     gpb_server::NameComment text;
-    if (request.request.datafield1() != KeyType::Fileset || !request.parseRequestMessage(text))
+    if (keyType != KeyType::Fileset || !request.parseRequestMessage(text))
         throw ZT::RequestFailure(kIllegalRequest);
     gpb_server::ObjectKeyList list;
     for (const ObjectKey& found :
-         searchRevision(connection, quint32(request.request.datafield2()), toText(text.name()),
-                        quint32(request.request.datafield3()))) {
+         searchRevision(connection, revisionId, toText(text.name()), places)) {
         gpb_server::ObjectKey& key = *list.add_objectkeys();
         key.set_objecttype(found.type);
         key.set_objectid(found.id);

@@ -345,12 +345,13 @@ void adminProcessAddAutoEnrolledEvalSmartGroups(ZT::AdminRequestData& request,
 
 void duplicateUser(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
+    const auto [withClones] = fieldsOf<bool>(request);
     const auto originals = requiredPayload<EntryList>(request);
     connection->advisoryTransactionLock(kNewClientsLock);
 
     const DuplicationOptions options{.state = dbDefaultClientState(connection),
                                      .admins = request.session.userIds,
-                                     .withClones = request.request.datafield1() != 0};
+                                     .withClones = withClones};
     std::vector<ucgid_t> originalIds;
     for (const Entry& original : originals.userdata())
         originalIds.push_back(original.id());

@@ -1,5 +1,7 @@
 #include "adminserver/handlers/permissions.h"
 
+#include "adminserver/handlers/toolkit.h"
+
 namespace {
 
 bool isOfFilesetTree(quint64 keyType)
@@ -13,9 +15,8 @@ bool isOfFilesetTree(quint64 keyType)
 void adminSetAdminItemPermissions(ZT::AdminRequestData& request,
                                   const ZT::DatabaseConnectionPtr& connection)
 {
-    const auto adminId = quint32(request.request.datafield1());
-    const auto level = qint32(request.request.datafield3());
-    const quint64 keyType = request.request.datafield5();
+    const auto [adminId, objectId, level, reachesBelow, keyType] =
+        fieldsOf<quint32, quint64, qint32, bool, quint64>(request);
     request.setChangeUserData(level);
     // Each tree has keys of its own.
     const bool isForItems =
@@ -23,9 +24,8 @@ void adminSetAdminItemPermissions(ZT::AdminRequestData& request,
     if (isForItems ? keyType != KeyType::Device : !isOfFilesetTree(keyType))
         return request.reply.set_result(admin_result::kWrongParameter); // audited with the object
 
-    const std::vector<NamedObject> written =
-        dbObjectsSetAdminPermissions(connection, {quint32(keyType), request.request.datafield2()},
-                                     adminId, level, request.request.datafield4() != 0);
+    const std::vector<NamedObject> written = dbObjectsSetAdminPermissions(
+        connection, {quint32(keyType), objectId}, adminId, level, reachesBelow);
     request.reply.set_result(admin_result::kDone);
     request.suppressOwnPacket();
     request.queueObjectChangePackets(written, {KeyType::AdminUniqueId, adminId}, level);
@@ -35,7 +35,7 @@ void adminSetAdminItemPermissions(ZT::AdminRequestData& request,
 void batchGetItemPermissions(ZT::AdminRequestData& request,
                              const ZT::DatabaseConnectionPtr& connection)
 {
-    const quint64 keyType = request.request.datafield3();
+    const auto [adminId, keyType] = fieldsOf<quint32, Skip, quint64>(request);
     if (keyType != KeyType::Device && !isOfFilesetTree(keyType))
         throw ZT::RequestFailure(admin_result::kWrongParameter);
     gpb_server::IDList asked;
@@ -45,8 +45,7 @@ void batchGetItemPermissions(ZT::AdminRequestData& request,
     constexpr qint64 kPerId = 200;
     request.takeMemory(kPerId * asked.ids_size());
     const LevelsById levels = dbObjectsGetAdminItemPermissions(
-        connection, quint32(keyType), {asked.ids().begin(), asked.ids().end()},
-        {quint32(request.request.datafield1())});
+        connection, quint32(keyType), {asked.ids().begin(), asked.ids().end()}, {adminId});
     gpb_server::PermissionsItemResponse answer;
     for (const quint64 id : asked.ids()) {
         const auto found = levels.find(id);

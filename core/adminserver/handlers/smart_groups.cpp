@@ -111,7 +111,7 @@ void makeSmartFilterChangePackets(Request& request, const Connection& connection
 // Refuses the request when it names no smart group.
 DB_SmartFilter filterOfRequest(const Request& request, const Connection& connection)
 {
-    const ucgid_t id = request.request.datafield1();
+    const auto [id] = fieldsOf<ucgid_t>(request);
     if (id == 0)
         throw ZT::RequestFailure(admin_result::kWrongParameter);
     DB_UserCloneGroupItem group;

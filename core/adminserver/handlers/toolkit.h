@@ -5,6 +5,9 @@
 
 #include <QFile>
 
+#include <tuple>
+#include <type_traits>
+
 // The request's additional data; refuses the request with `result` when it is no such message.
 template <typename Message>
 Message requiredPayload(ZT::AdminRequestData& request, int result = admin_result::kInvalidParameter)
@@ -13,6 +16,30 @@ Message requiredPayload(ZT::AdminRequestData& request, int result = admin_result
     if (!request.parseRequestMessage(message))
         throw ZT::RequestFailure(result);
     return message;
+}
+
+// The request's data fields, each named once, where a handler begins:
+//
+//     const auto [fileId, revisionId, isLast] = fieldsOf<quint32, Skip, quint32, bool>(request);
+struct Skip {};
+template <typename... Fields>
+auto fieldsOf(const ZT::AdminRequestData& request)
+{
+    const gpb_server::AdminRequest& sent = request.request;
+    const quint64 values[] = {sent.datafield1(), sent.datafield2(), sent.datafield3(),
+                              sent.datafield4(), sent.datafield5(), sent.datafield6(),
+                              sent.datafield7(), sent.datafield8(), sent.datafield9()};
+    const auto field = []<typename Field>(std::type_identity<Field>, quint64 value) {
+        if constexpr (std::is_same_v<Field, Skip>)
+            return std::tuple<>();
+        else
+            return std::tuple<Field>(static_cast<Field>(value));
+    };
+    return [&]<size_t... place>(std::index_sequence<place...>)
+    {
+        return std::tuple_cat(field(std::type_identity<Fields>(), values[place])...);
+    }
+    (std::index_sequence_for<Fields...>());
 }
 
 // Refuses the request with any result but 0.
