@@ -76,7 +76,9 @@ void addClients(TestDatabase& database, int count)
         "FROM generate_series(1001, 1000 + %1) i;"
         "INSERT INTO public.generic_genericclient (id, zephtor_id) SELECT id, id FROM admin.user;"
         "INSERT INTO public.generic_genericdesktopclient (genericclient_ptr_id) "
-        "SELECT id FROM admin.user; ANALYZE",
+        "SELECT id FROM admin.user;"
+        "SELECT setval(pg_get_serial_sequence('admin.user', 'id'), 1000 + %1), "
+        "setval('admin.user_clone_group_id_seq', 1000 + %1); ANALYZE",
         count));
 }
 

@@ -89,6 +89,7 @@ std::vector<quint32> populate(TestDatabase& database, int clients)
         "INSERT INTO admin.user (id, ucg_id, name, unique_machine_id, platform, state, "
         "new_user_flag) SELECT id, id, name, 'M' || id, 'L', 0, 0 FROM admin.user_clone_group "
         "WHERE type = 13;"
+        "SELECT setval(pg_get_serial_sequence('admin.user', 'id'), %2 + %1);"
         "INSERT INTO public.generic_genericclient (id, zephtor_id) SELECT id, id FROM admin.user;"
         "INSERT INTO public.generic_genericdesktopclient (genericclient_ptr_id) "
         "SELECT id FROM admin.user",

@@ -361,9 +361,11 @@ TEST_F(Newcomers, OneMachineWaitsUnderAFewNamesOnly)
     setPrefs({});
     for (int name = 0; name < 100; ++name)
         logOn(device(fillText("Name %1", name), "M9"));
+    logOn(device(QString(1000, u'x'), "M7")); // no index takes such a name
     logOn(device("Other", "M8"));
     const QString rows = QString::fromStdString(newRows());
     EXPECT_EQ(rows.count("Name"), 8);
+    EXPECT_FALSE(rows.contains("xxx"));
     EXPECT_TRUE(rows.contains("Other waits"));
     logOn(device("Later", "M9"));
     EXPECT_TRUE(newRows().starts_with("Later waits"));

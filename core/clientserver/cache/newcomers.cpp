@@ -6,6 +6,7 @@ namespace {
 
 constexpr int kMostOfMachine = 8; // copies of it bring several names
 constexpr int kMostOfBoosters = 500;
+constexpr qsizetype kLongestText = 500; // the database's indexes refuse very long ones
 
 } // namespace
 
@@ -19,7 +20,8 @@ bool NewcomerQueue::add(Newcomer newcomer)
     // A text ends there in the database, where two names may not become one.
     QString& name = newcomer.report.name;
     name = name.section(QChar::Null, 0, 0);
-    if (name.isEmpty())
+    if (name.isEmpty() || std::max({name.size(), newcomer.report.machineId.size(),
+                                    newcomer.report.serialOrMac.size()}) > kLongestText)
         return false;
     const std::lock_guard lock(m_mutex);
     const auto [waiting, isNew] = m_byName.try_emplace(name.toLower());

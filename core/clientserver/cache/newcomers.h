@@ -24,7 +24,7 @@ struct Newcomer : MachineClaim {
 class NewcomerQueue {
 public:
     // One of the same name gives its place to a device that has logged on. False when there is no
-    // room.
+    // room, or no computer can be called so.
     bool add(Newcomer newcomer);
     // At most `most`, those first that have waited longest.
     std::vector<Newcomer> take(size_t most);
