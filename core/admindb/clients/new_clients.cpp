@@ -224,15 +224,15 @@ void enrolComputers(ClientContext& context, ucgid_t parent, ZTIClient::State sta
         ZT::DatabaseQuery query(
             context.connection(),
             "WITH computers AS MATERIALIZED ("
-            "  SELECT id, name::text, serial_or_mac FROM admin.user "
+            "  SELECT id, name::text, serial_or_mac, "
+            "  nextval('admin.user_clone_group_id_seq') AS item FROM admin.user "
             "  WHERE id = ANY(?::bigint[]) AND ucg_id IS NULL FOR UPDATE), "
             "items AS ("
-            "  INSERT INTO admin.user_clone_group (type, name, comment, parent_id, date_created, "
-            "  date_modified, flags, serial_or_mac, state) "
-            "  SELECT ?, name, '', ?, ?, ?, 0, serial_or_mac, ? FROM computers RETURNING id, name) "
-            "UPDATE admin.user u SET ucg_id = items.id, new_user_flag = 0, "
-            "needs_inventory_client = 1 "
-            "FROM computers JOIN items USING (name) WHERE u.id = computers.id "
+            "  INSERT INTO admin.user_clone_group (id, type, name, comment, parent_id, "
+            "  date_created, date_modified, flags, serial_or_mac, state) "
+            "  SELECT item, ?, name, '', ?, ?, ?, 0, serial_or_mac, ? FROM computers) "
+            "UPDATE admin.user u SET ucg_id = item, new_user_flag = 0, needs_inventory_client = 1 "
+            "FROM computers WHERE u.id = computers.id "
             "RETURNING u.id, u.ucg_id");
         query.bindValues(ZT::idArray(rows), int(ItemType::Client), nullableIdVariant(parent), now,
                          now, ucgStateToDbValue(state));
