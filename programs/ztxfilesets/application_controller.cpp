@@ -11,7 +11,6 @@
 #include "ztxfilesets/sync_manager.h"
 
 #include <QFile>
-#include <QTimer>
 
 namespace {
 
@@ -40,7 +39,12 @@ ApplicationController::ApplicationController(msg::nats::MessagingController& bus
     connect(&bus, &msg::nats::MessagingController::connected, this,
             &ApplicationController::onConnected, Qt::QueuedConnection);
     msg::nats::subscribe(bus, {{}, {}, nats_subjects::kServerUpdateModelFinishedFilesetsBuild},
-                         this, [this](const msg::Message&) { syncFilesets(); });
+                         this, [this](const msg::Message&) { onModelUpdate(); });
+    m_idleNoticeRest.setSingleShot(true);
+    m_idleNoticeRest.callOnTimeout(this, [this] {
+        if (std::exchange(m_isNoticeWaiting, false))
+            onModelUpdate();
+    });
     auto* const timer = new QTimer(this);
     timer->callOnTimeout(this, &ApplicationController::retryFailedSyncAfterTickle);
     timer->callOnTimeout(this, &ApplicationController::syncUnannouncedUpdate);
@@ -145,6 +149,22 @@ void ApplicationController::syncMissedUpdates()
     // The first model update makes the store.
     if (QFile::exists(filesetsFolderPath(serverPaths().dataFolder)))
         syncFilesets();
+}
+
+// Any device can have the bus repeat the notice without end, and each sync reads the whole store.
+// So one that comes without a change of the store is followed at once only after a rest.
+void ApplicationController::onModelUpdate()
+{
+    if (lastChangeOfStore() == m_syncedChange) {
+        if (m_idleNoticeRest.isActive()) {
+            if (!std::exchange(m_isNoticeWaiting, true))
+                logMessage(kLogInfo,
+                           "The model update has changed no fileset: the next sync waits");
+            return;
+        }
+        m_idleNoticeRest.start(m_periods.restAfterIdleNotice);
+    }
+    syncFilesets();
 }
 
 void ApplicationController::syncFilesets()

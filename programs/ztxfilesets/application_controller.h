@@ -9,6 +9,7 @@
 
 #include <QThread>
 #include <QThreadPool>
+#include <QTimer>
 
 #include <chrono>
 
@@ -19,6 +20,7 @@ struct ControllerPeriods {
     std::chrono::milliseconds restAfterFailure = std::chrono::minutes(10);
     std::chrono::milliseconds databaseRetry = std::chrono::seconds(5);
     std::chrono::milliseconds databaseLook = std::chrono::minutes(1);
+    std::chrono::milliseconds restAfterIdleNotice = std::chrono::minutes(10);
 };
 
 class ApplicationController : public QObject {
@@ -39,6 +41,7 @@ private:
     void onConnected();
     void catchUpWithBus();
     void initializeSyncProgress();
+    void onModelUpdate();
     void syncFilesets();
     void syncMissedUpdates();
     void retryFailedSyncAfterTickle();
@@ -63,6 +66,8 @@ private:
     std::atomic<bool> m_hasSucceeded = false;
     std::atomic<bool> m_isStoreReady = true;
     bool m_runAgain = false;
+    QTimer m_idleNoticeRest;
+    bool m_isNoticeWaiting = false; // for the end of that rest
     // When the store was last changed
     QDateTime m_syncedChange;     // as the last sync began, or this object
     QDateTime m_seenChange;       // at the last check

@@ -227,8 +227,10 @@ std::vector<ContainerInfo> SyncManager::readContainers(Run& run, const Published
                            "Revision %1 is left as it is: the store has version %2, and published "
                            "is %3",
                            id, container.version, *version);
+                // Without a row the database has nothing more to tell of it.
                 const std::lock_guard lock(m_mutex);
-                m_awaited->emplace(id, *version);
+                if (published.contains(id))
+                    m_awaited->emplace(id, *version);
             }
         } catch (const std::exception& error) {
             ++run.unready;

@@ -71,7 +71,7 @@ struct Service {
         sync->release();
         stop();
     }
-    void start(const ControllerPeriods& periods = {})
+    void start(const ControllerPeriods& periods = {.restAfterIdleNotice = 0ms})
     {
         bus.emplace(nullptr);
         controller.emplace(*bus, *sync, nullptr, periods);
@@ -135,6 +135,24 @@ TEST(Controller, RunsOneSyncAtATimeAndGivesUpAfterThreeFailures)
     service.stop();
     EXPECT_EQ(bus.record(), progress(4, 0));
     EXPECT_EQ(service.sync->runs, 6);
+}
+
+TEST(Controller, FollowsNoticesWithoutEndOnlyWhenTheStoreHasChanged)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Service service;
+    ServiceBus bus;
+    service.start(ControllerPeriods());
+    ASSERT_TRUE(bus.recordBecomes(0, 0));
+    bus.announceModelUpdate();
+    EXPECT_TRUE(bus.hears({kSucceeded}));
+    bus.announceModelUpdate();
+    EXPECT_TRUE(service.logs("the next sync waits"));
+    EXPECT_EQ(service.sync->runs, 1);
+    publishRevision(12, 3, {});
+    bus.announceModelUpdate();
+    EXPECT_TRUE(bus.hears({kSucceeded, kSucceeded}));
 }
 
 TEST(Controller, TakesUpWhatTheLastProcessLeft)

@@ -361,6 +361,13 @@ TEST_F(Sync, FollowsTheDatabaseAndNotTheNumberOfAVersion)
         EXPECT_FALSE(manager->isMorePublished());
         restart();
     }
+    {
+        SCOPED_TRACE("a console deletes the revision");
+        SyncManager other(std::make_unique<S3Client>(settings), [] { return PublishedVersions(); });
+        other.run();
+        EXPECT_FALSE(other.awaitsDatabase()); // it would sync every minute
+    }
+    EXPECT_TRUE(gives(12, 3, files));
     published.clear();
     EXPECT_TRUE(manager->isMorePublished());
     EXPECT_EQ(sync(), "");
