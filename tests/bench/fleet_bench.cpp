@@ -477,13 +477,13 @@ Figures measure(int clients)
     const DeviceCertificates certificates(certificatesPath(), "stranger");
     const std::shared_ptr<SSL_CTX> stranger(clientContext(certificatesPath(), "stranger"),
                                             SSL_CTX_free);
+    // One after the other, without the half minute between them.
     const auto cyclesUntil = [&](const std::function<bool()>& condition) {
-        do {
-            const auto finished = [&] { return server->log().count("syncData() finished"); };
-            const auto before = finished();
-            BusPeer(certificatesPath()).publish(nats_subjects::kServerUpdateModelFinished, "{}");
-            require(waitFor([&] { return finished() > before; }, kPatienceMs), "no cycle");
-        } while (!condition());
+        BusPeer peer(certificatesPath());
+        for (const auto start = Clock::now(); !condition(); std::this_thread::sleep_for(500ms)) {
+            require(secondsSince(start) < kPatienceMs / 1000, "strangers wait in vain");
+            peer.publish(nats_subjects::kServerUpdateModelFinished, "{}");
+        }
     };
     for (Strangers& strangers : figures.strangers) {
         if (strangers.join)
@@ -495,9 +495,9 @@ Figures measure(int clients)
             figures.watch(phase, work);
             return std::ranges::max(std::span(figures.cycleAges).subspan(seen));
         };
-        strangers.idleCycle = longestCycle("two cycles", [&] {
-            for (int cycle = 0; cycle < 2; ++cycle)
-                cyclesUntil([] { return true; });
+        strangers.idleCycle = longestCycle("cycles for ten seconds", [&] {
+            const auto start = Clock::now();
+            cyclesUntil([&] { return secondsSince(start) > 10; });
         });
         strangers.longestCycle = longestCycle(strangers.name, [&] {
             strangers.comeBack(certificates, stranger.get());
