@@ -395,7 +395,9 @@ private:
         provider->setExpectedInputSize(size + size / 256 + 128 * ids.size());
         DataIndexEntry object = ZstdFilesetCompressor::compressFiles(
             std::move(provider), ids, suffix,
-            [&](size_t i, char kind, auto crc) { requireFork(*files[i], kind, crc); });
+            [&](size_t i, char kind, auto crc) { requireFork(*files[i], kind, crc); },
+            // The store may have a draft for a file that is published empty.
+            [&](size_t i, char kind) { return kind != 'D' || files[i]->dataForkSize > 0; });
         m_present.insert(dataObjectKey(suffix));
         logMessage(kLogInfo, "[%1] End", __func__);
         return object;

@@ -138,17 +138,21 @@ void ZstdFilesetCompressor::compressPaths(Provider provider, const std::vector<f
 
 gpb_https_filesets::DataIndexEntry
 ZstdFilesetCompressor::compressFiles(Provider provider, const std::vector<std::uint32_t>& fileIds,
-                                     std::uint32_t dataSuffix, const ForkCheck& check)
+                                     std::uint32_t dataSuffix, const ForkCheck& check,
+                                     const ForkFilter& isWanted)
 {
     gpb_https_filesets::DataIndexEntry index;
     index.set_data_suffix(dataSuffix);
     std::vector<fs::path> paths; // two for each entry
-    for (const std::uint32_t id : fileIds) {
-        index.add_entries()->set_file_id(id);
-        for (const char kind : {'D', 'R'})
-            paths.emplace_back(
-                QFile::encodeName(filesetRevisionZtdPath(serverPaths().dataFolder, id, kind))
-                    .toStdString());
+    for (std::size_t i = 0; i < fileIds.size(); ++i) {
+        index.add_entries()->set_file_id(fileIds[i]);
+        for (const char kind : {'D', 'R'}) {
+            fs::path& path = paths.emplace_back(); // an empty one can't be opened
+            if (!isWanted || isWanted(i, kind))
+                path = QFile::encodeName(
+                           filesetRevisionZtdPath(serverPaths().dataFolder, fileIds[i], kind))
+                           .toStdString();
+        }
     }
     compress(*provider, paths, [&](size_t i, const std::optional<Frame>& frame) {
         const bool isData = i % 2 == 0;

@@ -23,11 +23,15 @@ public:
     using ForkCheck =
         std::function<void(std::size_t file, char kind, std::optional<std::uint32_t> crc)>;
 
+    // Whether a fork is to be packed: one that isn't counts as empty.
+    using ForkFilter = std::function<bool(std::size_t file, char kind)>;
+
     // The data fork and then the resource fork of each file of the store. The result tells a reader
     // where they lie.
     static gpb_https_filesets::DataIndexEntry
     compressFiles(Provider provider, const std::vector<std::uint32_t>& fileIds,
-                  std::uint32_t dataSuffix, const ForkCheck& check = {});
+                  std::uint32_t dataSuffix, const ForkCheck& check = {},
+                  const ForkFilter& isWanted = {});
     static void compressPaths(Provider provider, const std::vector<std::filesystem::path>& paths,
                               const Callback& callback = {});
 };

@@ -329,6 +329,7 @@ TEST_F(Sync, ARevisionWaitsForTheStore)
     isQueued("");
     EXPECT_THAT(relay->requests("^P"), IsEmpty()); // it isn't packed again for nothing
     writeStoreFile(forkInStore(2), "two");
+    writeStoreFile(forkInStore(3), "a draft for what is published empty");
     EXPECT_EQ(sync(), "");
     EXPECT_TRUE(gives(12, 3, files));
 
