@@ -302,6 +302,7 @@ struct Strangers {
     bool join;
     bool shareSerial;
     double longestCycle = 0, idleCycle = 0;
+    double device = 0; // within what time 99 of 100 others are answered meanwhile
 
     QByteArray machineId(int number) const { return name + QByteArray::number(number); }
 
@@ -499,6 +500,7 @@ Figures measure(int clients)
             const auto start = Clock::now();
             cyclesUntil([&] { return secondsSince(start) > 10; });
         });
+        const auto others = std::exchange(figures.device, {});
         strangers.longestCycle = longestCycle(strangers.name, [&] {
             strangers.comeBack(certificates, stranger.get());
             cyclesUntil([&] {
@@ -509,6 +511,7 @@ Figures measure(int clients)
                            .toInt() == kStrangers;
             });
         });
+        strangers.device = quantile(std::exchange(figures.device, others), 0.99);
     }
     figures.deadlocks = database
                             .read("SELECT deadlocks FROM pg_stat_database "
@@ -564,6 +567,8 @@ void run(int clients)
         const Strangers &few = small.strangers[i], &many = large.strangers[i];
         std::printf("%-34s %8.2f %8.2f  s that the longest cycle lasts longer (goal: at most 5)\n",
                     few.name, few.longestCycle - few.idleCycle, many.longestCycle - many.idleCycle);
+        std::printf("%-34s %8.2f %8.2f  s for 99 of 100 new connections of others\n", "",
+                    few.device, many.device);
     }
     std::printf("%-34s %8d %8d  (goal: none)\n", "deadlocks", small.deadlocks, large.deadlocks);
     for (const Figures* one : {&small, &large}) {
