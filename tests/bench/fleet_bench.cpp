@@ -522,14 +522,15 @@ Figures measure(int clients)
 
     figures.strangers.front().comeBack(certificates, stranger.get());
     constexpr int kLastVersion = 100;
-    relay(kReporting,
+    const int reporting = std::min(clients, kReporting);
+    relay(reporting,
           [&](Booster& booster, int n) { booster.report(n, revisions[n], kLastVersion); });
     server->signal(SIGTERM);
     require(server->waitForEnd(kPatienceMs) == 0, "the client server doesn't end in order");
     require(database.read(fillText("SELECT count(*) FROM admin.user_status "
                                    "WHERE fileset_version = %1",
                                    kLastVersion))
-                    .toInt() == kReporting * kFilesetsOfAClient,
+                    .toInt() == reporting * kFilesetsOfAClient,
             "reports are lost");
     return figures;
 }
