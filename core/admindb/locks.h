@@ -33,8 +33,8 @@ constexpr quint64 kNewClientsLock = 1023;
 // Whoever schedules a wipe, of which there may be one.
 constexpr quint64 kWipeLock = 1024;
 
-// Whoever changes files, folders or revisions, through lockFilesetContent. An update of the model
-// as well, because the end of an upload takes none of the locks above.
+// Whoever changes files, folders or revisions, through lockFilesetContent. The sandbox's update of
+// the model as well (tools/ztmodel): the end of an upload takes none of the locks above.
 constexpr quint64 kContentLock = 900;
 
 // Whoever creates, changes or deletes associations: whether one is admitted depends on the others.
