@@ -219,7 +219,7 @@ int download(ConsoleClient& console, const QList<quint64>& fields, const QString
 
 int duplicate(ConsoleClient& console, const QList<quint64>& fields)
 {
-    const Duplication duplication =
+    const FilesetDuplication duplication =
         required(askForDuplicate(console, quint32(fields.value(0)), quint32(fields.value(1))));
     if (duplication.refusal)
         return show({*duplication.refusal, {}}, {});

@@ -144,7 +144,7 @@ std::optional<ConsoleAnswer> uploadFolder(ConsoleClient& console, const QString&
     return console.ask(gpb_server::ZTS_COMPLETE_BATCH_FILESET, {filesetId, 0, revisionId});
 }
 
-int Duplication::result() const
+int FilesetDuplication::result() const
 {
     if (refusal)
         return refusal->result();
@@ -152,8 +152,8 @@ int Duplication::result() const
     return failure == replies.end() ? 0 : failure->error();
 }
 
-std::optional<Duplication> askForDuplicate(ConsoleClient& console, quint32 sourceId,
-                                           quint32 targetId)
+std::optional<FilesetDuplication> askForDuplicate(ConsoleClient& console, quint32 sourceId,
+                                                  quint32 targetId)
 {
     quint32 length = 0;
     if (!console.send(gpb_server::ZTS_DUPLICATE_FILESET, {sourceId, targetId}) ||
@@ -161,7 +161,7 @@ std::optional<Duplication> askForDuplicate(ConsoleClient& console, quint32 sourc
         return std::nullopt;
     // A list lacks the field that every answer has.
     const QByteArray first = console.socket().read(length);
-    Duplication duplication;
+    FilesetDuplication duplication;
     if (gpb_server::AdminAnswer answer; readProtobufFromByteArray(answer, first)) {
         duplication.refusal = answer;
         return duplication;

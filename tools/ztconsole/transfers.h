@@ -30,12 +30,12 @@ std::optional<ConsoleAnswer> downloadFork(ConsoleClient& console, quint32 id, qu
 std::optional<ConsoleAnswer> uploadFolder(ConsoleClient& console, const QString& path,
                                           quint32 filesetId, quint32 revisionId);
 
-struct Duplication {
+struct FilesetDuplication {
     std::optional<gpb_server::AdminAnswer> refusal; // when it hasn't begun
     gpb_server::DuplicateFilesetFileInfoList files;
     std::vector<gpb_server::DuplicateFilesetReply> replies; // the final one last
 
     int result() const;
 };
-std::optional<Duplication> askForDuplicate(ConsoleClient& console, quint32 sourceId,
-                                           quint32 targetId);
+std::optional<FilesetDuplication> askForDuplicate(ConsoleClient& console, quint32 sourceId,
+                                                  quint32 targetId);
