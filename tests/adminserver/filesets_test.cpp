@@ -191,7 +191,7 @@ TEST(Filesets, AConsoleBuildsEditsDuplicatesAndDeletesOne)
 
     const quint32 copy = makeFileset(database, "Copy");
     takeModified(database);
-    const Duplication duplication = askForDuplicate(*shop.console, app, copy).value();
+    const FilesetDuplication duplication = askForDuplicate(*shop.console, app, copy).value();
     expectDone({55});
     EXPECT_EQ(duplication.result(), kDone);
     EXPECT_GT(duplication.replies.size(), 2u);
@@ -219,7 +219,7 @@ TEST(Filesets, AConsoleBuildsEditsDuplicatesAndDeletesOne)
     const quint32 failed = makeFileset(database, "Failed");
     ASSERT_TRUE(QFile::remove(workCopyPath(toolCopy, 'R')));
     const QStringList workCopies = workFolderNames();
-    const Duplication broken = askForDuplicate(*shop.console, copy, failed).value();
+    const FilesetDuplication broken = askForDuplicate(*shop.console, copy, failed).value();
     EXPECT_EQ(broken.replies.at(broken.replies.size() - 2).error(), -1);
     EXPECT_EQ(broken.replies.back().error(), 0);
     EXPECT_EQ(feed.packets(1).at(0).request_result(), quint32(-1));
