@@ -76,6 +76,7 @@ TEST(ReinstallFiles, HoldOneChainForEachFileset)
             });
     }
     EXPECT_EQ(waiting().size(), 80u);
+    saveReinstalls(); // before the process ends
 }
 
 TEST(ReinstallFiles, ListDependenciesFirstAndEndEveryWalk)
@@ -95,6 +96,7 @@ TEST(ReinstallFiles, ListDependenciesFirstAndEndEveryWalk)
     ZTServerReinstallFilesets(7, 10, true, needs(links));
     ZTServerReinstallFilesets(7, 11, false, needs(links));
     EXPECT_EQ(waiting(), (Chains{{4, 2, 4, 3, 1}, {11}}));
+    saveReinstalls(); // before the process ends
 }
 
 TEST(ReinstallFiles, TakeRequestsFromTheBus)
@@ -120,6 +122,7 @@ TEST(ReinstallFiles, TakeRequestsFromTheBus)
     EXPECT_EQ(waiting(2), (Chains{{50, 70, 120}}));
     EXPECT_EQ(waiting(3), (Chains{{120}}));
     EXPECT_TRUE(waiting(0).empty() && waiting(4).empty());
+    saveReinstalls(); // before the process ends
 }
 
 TEST(ReinstallFiles, AnAnswerHasLeftOnlyWhenThePeerTakesIt)
