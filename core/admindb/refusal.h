@@ -1,4 +1,4 @@
-// Ends a console's request from within the data layer, as ZT::RequestFailure does in a handler: the
+// Ends a console's request, in the data layer or, as ZT::RequestFailure, in a handler: the
 // transaction is undone, and the console gets this code of `admin_result`.
 #pragma once
 
@@ -9,7 +9,7 @@ public:
     explicit Refusal(int result) : m_result(result) {}
 
     int result() const { return m_result; }
-    const char* what() const noexcept override { return "the data layer refuses the request"; }
+    const char* what() const noexcept override { return "the request has failed"; }
 
 private:
     int m_result;

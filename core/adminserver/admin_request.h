@@ -25,6 +25,7 @@
 #pragma once
 
 #include "admindb/access/permissions.h"
+#include "admindb/refusal.h"
 #include "adminserver/audit/audit_file.h"
 #include "adminserver/change_packets.h"
 #include "adminserver/result_codes.h"
@@ -47,16 +48,7 @@ namespace ZT {
 class SslSocket;
 
 // Ends a handler: its transaction is undone, and the console gets this result without data.
-class RequestFailure : public std::exception {
-public:
-    explicit RequestFailure(int result) : m_result(result) {}
-
-    int result() const { return m_result; }
-    const char* what() const noexcept override { return "the request has failed"; }
-
-private:
-    int m_result;
-};
+using RequestFailure = Refusal;
 
 class AdminRequestData {
 public:

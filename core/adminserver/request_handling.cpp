@@ -1,5 +1,4 @@
 // A request that has passed its checks: handler, commit, and telling everybody what came of it.
-#include "admindb/refusal.h"
 #include "adminserver/answer_blocks.h"
 #include "adminserver/audit/audit_packet.h"
 #include "adminserver/audit/audit_text.h"
@@ -84,8 +83,6 @@ bool AdminRequestData::runStep(Step step)
         return true;
     } catch (const RequestFailure& failure) {
         return fail(failure.result());
-    } catch (const Refusal& refusal) {
-        return fail(refusal.result());
     } catch (const DatabaseSQLException& exception) {
         return failInDatabase(exception);
     } catch (const DatabaseTextException& exception) {

@@ -42,6 +42,16 @@ bool waitsForALock(TestDatabase& database)
         60000);
 }
 
+// It accepts connections, and never says a word.
+void enterSilentServer(ImportSystem& system, QTcpServer& silent)
+{
+    ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));
+    DB_LDAPServer server;
+    server.host = "127.0.0.1";
+    server.port = silent.serverPort();
+    system.enter(server);
+}
+
 } // namespace
 
 TEST(Ztldap, AServerThatFailsKeepsItsRowsAndTheNextOneIsRead)
@@ -127,11 +137,7 @@ TEST(Ztldap, EndsWhileADirectoryIsSilent)
         return;
     ImportSystem system;
     QTcpServer silent;
-    ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));
-    DB_LDAPServer server;
-    server.host = "127.0.0.1";
-    server.port = silent.serverPort();
-    system.enter(server);
+    enterSilentServer(system, silent);
     ImporterProcess importer;
     ASSERT_TRUE(waitFor([&] { return silent.hasPendingConnections(); }, 60'000));
     importer.process.terminate();
@@ -228,11 +234,7 @@ TEST(Ztldap, NobodyWaitsForAServerThatMayTakeLong)
         return;
     ImportSystem system;
     QTcpServer silent;
-    ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));
-    DB_LDAPServer server;
-    server.host = "127.0.0.1";
-    server.port = silent.serverPort();
-    system.enter(server);
+    enterSilentServer(system, silent);
     system.database.run("UPDATE admin.ldap_server SET last_extraction_status = 3");
     const DirectoryServer slapd(system.certificates(), person("cn=ann"));
     for (int i = 0; i < 2; ++i)

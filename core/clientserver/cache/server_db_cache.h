@@ -169,7 +169,6 @@ private:
     void writeCollected(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle);
     void writeClients(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle);
     void readClients(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle);
-    void processTaskQueue();
 
     Snapshot<CachedClients> m_clients;
     const std::shared_ptr<msg::ClientCertificates> m_certificates;
