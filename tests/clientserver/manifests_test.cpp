@@ -62,6 +62,34 @@ struct School : DownloadServer {
         return messageIn<UserManifest>(got.body.mid(4));
     }
 
+    // A connection that stays open, as boosters have them, and a request on it.
+    std::unique_ptr<QSslSocket> openSession(const QString& certificate)
+    {
+        auto socket = connect(certificate);
+        EXPECT_TRUE(isAnswered(*socket, "ZBSI"));
+        return socket;
+    }
+    static Download askInSession(QSslSocket& session, const QString& words)
+    {
+        session.write(requestOf(words).bytes());
+        BoosterReply header(requestOf(words).header);
+        if (readBoosterReply(session, header) != header.wireSize())
+            return {};
+        const qint64 size = words.startsWith("gFIN") ? 0 : qint64(header.size());
+        EXPECT_TRUE(waitForAvailable(session, size, 25'000));
+        return {header, session.read(size)};
+    }
+
+    // What the web application has been told of the phones' groups, each text once.
+    QStringList toldOfPhones(const char* request)
+    {
+        QStringList told;
+        for (const QJsonObject& one : system.companion->requests(request))
+            told << one["path"].toString().section('/', -1) + ' ' + one["body"].toString();
+        told.removeDuplicates();
+        return told;
+    }
+
     // "bundle fileset note" for each payload; "-" when there is no answer.
     static QString restrictionsIn(const QByteArray& answer)
     {
@@ -266,23 +294,39 @@ TEST(Manifests, StayWholeWhereverAnUpdateStops)
     const quint32 rules = uploadFile(database, policy, policyFile({kKiosk}, "1"));
     associate(database, 50, app);
     associate(database, 50, policy);
+    database.run(mobileClient(1003, ItemType::IosClient, "Lab") +
+                 mobileClient(1004, ItemType::EmmClient, "Lab"));
     school.publish();
-    // An update keeps devices from connecting, but not from asking over the bus.
+    // An update keeps devices from connecting, but not from asking over the bus, nor a booster from
+    // going on with its session.
+    auto booster = school.openSession("booster");
     const auto getsTheOldModel = [&] {
         const QString words = "dlFI:M id=1001 form=message";
-        const auto manifest = messageIn<UserManifest>(
-            School::split(words, school.askOverBus(words, "a")).body.mid(4));
-        EXPECT_EQ(fillText("%1 %2 %3", manifest.model_number(), manifest.filesets_size(),
-                           manifest.filesets(0).version()),
-                  "1 1 1");
+        for (const Download& got : {School::split(words, school.askOverBus(words, "a")),
+                                    School::askInSession(*booster, words)}) {
+            const auto manifest = messageIn<UserManifest>(got.body.mid(4));
+            EXPECT_EQ(fillText("%1 %2 %3", manifest.model_number(), manifest.filesets_size(),
+                               manifest.filesets(0).version()),
+                      "1 1 1");
+        }
+        const QString container = fillText("gFIN:F id=%1 version=1", app);
+        EXPECT_EQ(School::askInSession(*booster, container).header->status, 0);
         // Policies may be the new ones already.
         EXPECT_TRUE(School::restrictionsIn(school.askOverBus("ZTgr user_id=1001", "a"))
                         .startsWith(fillText("kiosk2 %1 ", policy)));
     };
+    // Phones get theirs from the web application, which is told what groups they are in.
+    const struct {
+        const char* request;
+        QString before, after;
+    } phones[] = {{"POST android/emm/update_smart_groups/*", "1 {\"1004\":[7]}", "2 {\"1004\":[]}"},
+                  {"POST api/mdm_command/smart_groups", "smart_groups \n\x09\n\x05m1003\x10\x07",
+                   "smart_groups \n\x07\n\x05m1003"}};
     const auto change = [&](const QString& note) {
         uploadFork(database, file, "content " + note.toUtf8());
         uploadFork(database, rules, policyFile({kKiosk}, note)); // of the same size
         associate(database, 1001, makeFileset(database, "More " + note));
+        database.run(smartGroup(7, allOf({rule("client_name", "is", "None " + note)})));
     };
 
     const auto other = ZT::DatabaseMgr::createConnection("other", false);
@@ -304,6 +348,7 @@ TEST(Manifests, StayWholeWhereverAnUpdateStops)
         getsTheOldModel();
         school.process.reset();
         school.start();
+        booster = school.openSession("booster");
         getsTheOldModel();
     }
     change(toText(++changes));
@@ -315,7 +360,14 @@ TEST(Manifests, StayWholeWhereverAnUpdateStops)
     getsTheOldModel();
     database.run("DROP FUNCTION admin.refuse CASCADE");
 
+    for (const auto& [request, before, after] : phones) {
+        EXPECT_TRUE(waitFor([&] { return !school.toldOfPhones(request).isEmpty(); }));
+        EXPECT_EQ(school.toldOfPhones(request), QStringList{before});
+    }
+
     EXPECT_EQ(school.publish(), 2);
+    for (const auto& [request, before, after] : phones)
+        EXPECT_TRUE(waitFor([&] { return school.toldOfPhones(request).contains(after); }, 60'000));
     EXPECT_EQ(school.manifest("dlFI:M id=1001", "a").filesets_size(), changes);
     EXPECT_EQ(school.restrictions(1001, "a"), fillText("kiosk2 %1 %2", policy, changes));
 }
