@@ -70,13 +70,20 @@ void MembershipReports::sendSmartGroupUpdatesToMDM(const ZT::DatabaseConnectionP
 {
     if (!maySend() || (!hasNews() && m_failed.empty()))
         return;
-    Clients concerned; // none stands for all
-    if (!m_isFirst) {
-        concerned = m_changed;
-        concerned.insert(m_failed.begin(), m_failed.end());
-    }
-    MobileUsersByType devices = dbGetMobileUsersByType(connection, concerned);
+    Clients concerned = m_changed;
+    concerned.insert(m_failed.begin(), m_failed.end());
+    const bool areAllRead = m_isFirst || m_looksForNewIds;
+    MobileUsersByType devices =
+        dbGetMobileUsersByType(connection, areAllRead ? Clients() : concerned);
     const int desktops = dbGetUserDesktopCount(connection, m_changed);
+    m_looksForNewIds = false;
+    if (areAllRead && !m_isFirst) {
+        concerned.merge(membersWithNewIds(devices, cache));
+        if (concerned.empty())
+            return;
+        for (auto& [type, some] : devices)
+            std::erase_if(some, [&](const auto& one) { return !concerned.contains(one.first); });
+    }
 
     if (m_changed.empty())
         logMessage(kLogTrace, "[%1] No SmartGroup membership changes.", kSend);
@@ -88,6 +95,10 @@ void MembershipReports::sendSmartGroupUpdatesToMDM(const ZT::DatabaseConnectionP
     m_isFirst = false;
     m_changed = {};
     m_failed = {};
+    for (const auto& [type, some] : devices) {
+        for (const auto& [id, udid] : some)
+            m_told.insert_or_assign(id, udid);
+    }
 
     if (const Devices& android = devices[ItemType::EmmClient]; !android.empty())
         updateAndroidSmartGroups(android, cache, modelNumber);
@@ -99,6 +110,22 @@ void MembershipReports::sendSmartGroupUpdatesToMDM(const ZT::DatabaseConnectionP
                "writePendingSmartFilterMatchesToDatabase");
     ZT::DjangoService::instance().refreshDashboardAssociation(
         QStringLiteral("Evaluate SmartGroups."));
+}
+
+Clients MembershipReports::membersWithNewIds(const MobileUsersByType& all,
+                                             const SmartGroupCache& cache) const
+{
+    Clients devices;
+    for (const auto& [type, some] : all) {
+        for (const auto& [id, udid] : some) {
+            const auto told = m_told.find(id);
+            if (told == m_told.end() || told->second != udid)
+                devices.insert(id);
+        }
+    }
+    const auto groups = cache.memberSnapshot(devices);
+    std::erase_if(devices, [&](ucgid_t id) { return !groups.contains(id); });
+    return devices;
 }
 
 void MembershipReports::updateAndroidSmartGroups(const Devices& devices,

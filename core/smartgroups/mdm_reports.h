@@ -2,6 +2,7 @@
 // many devices that concerned. On the main thread; nothing here waits for an answer.
 #pragma once
 
+#include "admindb/clients/mobile_devices.h"
 #include "rest/rest_client.h"
 #include "runtime/try_again.h"
 #include "smartgroups/membership.h"
@@ -16,8 +17,15 @@ public:
     // Clients whose membership has changed, and been committed.
     void add(const SmartGroupCache::Clients& changed);
 
+    // The web application knows a device's groups by its id, which it gets when it enrols: it may
+    // have been a member before. The next report looks for such devices.
+    void lookForNewIds() { m_looksForNewIds = true; }
+
     // Whether `send` has something new to tell. The first report covers all mobile devices.
-    bool hasNews() const { return maySend() && (m_isFirst || !m_changed.empty()); }
+    bool hasNews() const
+    {
+        return maySend() && (m_isFirst || m_looksForNewIds || !m_changed.empty());
+    }
 
     // Tells the news, and again about the devices whose report has failed, one piece after the
     // other. Until the last one is answered nothing else leaves, since it could overtake them. When
@@ -37,6 +45,8 @@ private:
         RestCall call;
     };
 
+    SmartGroupCache::Clients membersWithNewIds(const MobileUsersByType& all,
+                                               const SmartGroupCache& cache) const;
     void updateAndroidSmartGroups(const Devices& devices, const SmartGroupCache& cache,
                                   quint32 modelNumber);
     void reportIOSSmartGroups(const Devices& devices, const SmartGroupCache& cache);
@@ -46,6 +56,8 @@ private:
     void reportCount(const char* kind, qint64 count);
 
     bool m_isFirst = true;
+    bool m_looksForNewIds = false;
+    Devices m_told; // with the ids under which they were reported last
     SmartGroupCache::Clients m_changed;
     SmartGroupCache::Clients m_failed;
     std::deque<Piece> m_pieces; // the first is under way

@@ -224,6 +224,8 @@ void SmartFilterSchedule::takeOutcome()
     // Of a group in both the newer counts; what an earlier model's rules have given, never again.
     if (m_found && m_found->modelNumber == outcome->modelNumber)
         outcome->results.merge(m_found->results);
+    if (!outcome->isFastOnly)
+        m_reports.lookForNewIds();
     m_found = std::move(outcome);
     m_areProfilesToBeAssigned = true;
 }

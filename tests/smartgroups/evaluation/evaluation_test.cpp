@@ -750,6 +750,29 @@ TEST_F(Schedule, TheWebApplicationHearsOfAllDevicesThenOfChangesAndAgainAfterAFa
     bodies("POST apple/dep/apply_profile_auto_assignment_rules_all", 1);
 }
 
+TEST_F(Schedule, TheWebApplicationHearsOfADeviceThatEnrolsWhenItIsAMemberAlready)
+{
+    QFile::remove(s_ca->path("requests.jsonl"));
+    publish(mobileClient(104, 24, "LAB-Pad") + mobileClient(105, 24, "Pad") + smartGroup(1, kLab) +
+            "UPDATE admin.mobile_user SET unique_machine_id = NULL;");
+    ASSERT_EQ(start(), FirstPass::Done);
+    EXPECT_EQ(work(), "1:101,102,104");
+    const auto isTold = [&](const char* id) {
+        database.run(
+            QString("UPDATE admin.mobile_user SET unique_machine_id = '%1' || ucg_id").arg(id));
+        return waitFor([&] {
+            evaluate();
+            const auto reports = companion.requests(kIosReports);
+            return !reports.isEmpty() &&
+                   reports.last()["body"] == "\n\x08\n\x04" + QString(id) + "104\x10\x01";
+        });
+    };
+    EXPECT_TRUE(isTold("m")); // when it has arrived
+    EXPECT_TRUE(isTold("n")); // and after a reset
+    evaluate();
+    EXPECT_EQ(companion.requests(kIosReports).size(), 2);
+}
+
 TEST_F(Evaluation, UserNamesComeFromTheInventoryServiceAndFromNotices)
 {
     const char* const request = "POST inv/api/v1/auth_usernames";
