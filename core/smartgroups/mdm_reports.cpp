@@ -173,20 +173,20 @@ void MembershipReports::sendNextPiece()
 
 void MembershipReports::onPieceAnswered(const NetworkReply& reply)
 {
-    if (!reply.failed()) {
-        m_pause.reset();
-        m_pieces.pop_front();
-        return sendNextPiece();
-    }
-    // The others would have to wait as long for their failure.
-    const char* const kind = m_pieces.front().kind;
-    for (const Piece& piece : std::exchange(m_pieces, {}))
+    if (reply.failed()) {
+        const Piece& piece = m_pieces.front();
         m_failed.insert(piece.devices.begin(), piece.devices.end());
+        m_failure = fillText("%1 devices: %2", piece.kind, reply.toString());
+    }
+    m_pieces.pop_front();
+    if (!m_pieces.empty())
+        return sendNextPiece();
+    if (m_failed.empty())
+        return m_pause.reset();
     m_nextTry = QDeadlineTimer(m_pause.next());
     logMessage(kLogFatal,
-               "[%1] The smart groups of %2 %3 devices could not be reported, and will be again: "
-               "%4",
-               kSend, m_failed.size(), kind, reply.toString());
+               "[%1] The smart groups of %2 devices could not be reported, and will be again. %3",
+               kSend, m_failed.size(), m_failure);
 }
 
 void MembershipReports::reportCount(const char* kind, qint64 count)

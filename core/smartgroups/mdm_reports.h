@@ -28,8 +28,9 @@ public:
     }
 
     // Tells the news, and again about the devices whose report has failed, one piece after the
-    // other. Until the last one is answered nothing else leaves, since it could overtake them. When
-    // the database fails, everything is kept.
+    // other; one that the web application refuses holds up no other. Until the last one is answered
+    // nothing else leaves, since it could overtake them. When the database fails, everything is
+    // kept.
     void sendSmartGroupUpdatesToMDM(const ZT::DatabaseConnectionPtr& connection,
                                     const SmartGroupCache& cache, quint32 modelNumber);
 
@@ -60,6 +61,7 @@ private:
     Devices m_told; // with the ids under which they were reported last
     SmartGroupCache::Clients m_changed;
     SmartGroupCache::Clients m_failed;
+    QString m_failure;          // the last one, for the log
     std::deque<Piece> m_pieces; // the first is under way
     RetryPause m_pause;
     QDeadlineTimer m_nextTry; // after a failure

@@ -2,6 +2,7 @@
 
 #include "filesets/formats/variant_maps.h"
 #include "rest/clients.h"
+#include "rest/lasting_calls.h"
 #include "runtime/log.h"
 #include "runtime/values.h"
 
@@ -72,7 +73,7 @@ void ConflictResolution::handleReply(const NetworkReply& reply, quint32 newRow)
 {
     logResolution(reply);
     std::erase_if(m_underWay, [&](const Conflict& one) { return one.newRow == newRow; });
-    if (reply.failed()) // the others would fare no better
+    if (reply.failed() && canPass(reply)) // the others would fare no better
         m_waiting.clear();
     sendNext();
 }

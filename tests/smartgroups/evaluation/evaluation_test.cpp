@@ -748,6 +748,15 @@ TEST_F(Schedule, TheWebApplicationHearsOfAllDevicesThenOfChangesAndAgainAfterAFa
     EXPECT_THAT(bodies("PUT dashboard/server/set_desktop_smart_group_count", 3),
                 testing::Contains("1"));
     bodies("POST apple/dep/apply_profile_auto_assignment_rules_all", 1);
+
+    // Without an Android enterprise all about these devices is refused.
+    companion.change(kEmmReports, {{"status", 400}});
+    rename(104, "LAB-Pad");
+    rename(106, "x");
+    evaluate();
+    EXPECT_THAT(devicesIn(bodies(kIosReports, 4).value(3)),
+                ElementsAre("udid: \"m104\" smart_group_ids: 1"));
+    companion.change(kEmmReports, {});
 }
 
 TEST_F(Schedule, TheWebApplicationHearsOfADeviceThatEnrolsWhenItIsAMemberAlready)
