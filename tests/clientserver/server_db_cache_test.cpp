@@ -250,40 +250,64 @@ TEST_F(ServerCache, WaitsForAConsoleWithoutHoldingWhatThatMayWant)
     withoutNewcomer.join();
 }
 
-// The check of a foreign key keeps its plan, and the one of a small table reads all of it.
+// The check of a foreign key keeps its plan, and the one of a small table reads all of it. Nor do
+// the statistics of a pilot lead to reading the whole fleet's rows for the report of a few.
 TEST_F(ServerCache, WritesTheScriptsOfAFleetAsFastAfterAPilot)
 {
-    constexpr int kPilot = 3, kFleet = 200;
+    constexpr int kPilot = 3, kFleet = 200, kFilesets = 10;
     database.run(
-        QString("INSERT INTO admin.user (id, ucg_id, name, unique_machine_id, new_user_flag) "
-                "SELECT i, i, i, i, 0 FROM generate_series(1000, %1) i;"
-                "INSERT INTO admin.fileset (id, name) VALUES (7, 'Office');"
-                "INSERT INTO admin.fileset_revision (id, fileset_id) VALUES (7, 7)")
-            .arg(1000 + kFleet));
+        fillText("INSERT INTO admin.user (id, ucg_id, name, unique_machine_id, new_user_flag) "
+                 "SELECT i, i, i, i, 0 FROM generate_series(1000, %1) i;"
+                 "INSERT INTO admin.fileset (id, name) SELECT i, i FROM generate_series(1, %2) i;"
+                 "INSERT INTO admin.fileset_revision (id, fileset_id) "
+                 "SELECT i, i FROM generate_series(1, %2) i",
+                 1000 + kFleet, kFilesets));
     sync();
     const auto report = [&](ucgid_t first, ucgid_t last) {
         gpb_client::FilesetStatus status;
-        status.set_fs_revision_id(7);
         status.set_status(4);
         status.add_scripts()->set_file_id(71);
-        for (ucgid_t id = first; id <= last; ++id)
-            ASSERT_TRUE(cache.updateFilesetStatus(id, status));
+        for (ucgid_t id = first; id <= last; ++id) {
+            for (quint32 revision = 1; revision <= kFilesets; ++revision) {
+                status.set_fs_revision_id(revision);
+                ASSERT_TRUE(cache.updateFilesetStatus(id, status));
+            }
+        }
     };
     report(1000, 1000 + kPilot);
     sync();
     database.run("ANALYZE admin.user_status");
-    report(1000 + kPilot, 1000 + kFleet);
 
-    ZT::DatabaseTransaction transaction("test", database.connection());
-    const Cycle cycle = cache.syncData();
-    ZT::DatabaseQuery scans(database.connection(),
-                            "SELECT seq_scan, n_tup_ins, current_setting('enable_seqscan') "
-                            "FROM pg_stat_xact_user_tables "
-                            "WHERE relid = 'admin.user_status'::regclass");
-    ASSERT_TRUE(scans.next());
-    EXPECT_LT(scans.valueInt(0), 5);
-    EXPECT_GE(scans.valueInt(1), kFleet - kPilot);
-    EXPECT_EQ(scans.valueString(2), "on");
+    struct Work {
+        int scans = 0, rowsByIndex = 0, newRows = 0;
+    };
+    const auto workOfCycle = [&] {
+        const auto soFar = [&] {
+            ZT::DatabaseQuery query(database.connection(),
+                                    "SELECT seq_scan, idx_tup_fetch, n_tup_ins "
+                                    "FROM pg_stat_xact_user_tables "
+                                    "WHERE relid = 'admin.user_status'::regclass");
+            Work work;
+            if (query.next())
+                work = {query.valueInt(0), query.valueInt(1), query.valueInt(2)};
+            return work;
+        };
+        ZT::DatabaseTransaction transaction("test", database.connection());
+        const Work before = soFar();
+        auto cycle = cache.syncData();
+        const Work after = soFar();
+        EXPECT_EQ(database.read("SHOW enable_seqscan"), "on");
+        transaction.commit();
+        cycle.committed();
+        return Work{after.scans - before.scans, after.rowsByIndex - before.rowsByIndex,
+                    after.newRows - before.newRows};
+    };
+    report(1000 + kPilot, 1000 + kFleet);
+    const Work fleet = workOfCycle();
+    EXPECT_LT(fleet.scans, 5);
+    EXPECT_GE(fleet.newRows, (kFleet - kPilot) * kFilesets);
+    report(1001, 1001);
+    EXPECT_LT(workOfCycle().rowsByIndex, kFleet);
 }
 
 TEST_F(ServerCache, LeavesTheDatabaseAloneWhileTheModelChanges)

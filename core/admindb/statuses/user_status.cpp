@@ -57,6 +57,7 @@ StatusesByClient getAllFilesetsWithoutScripts(const ZT::DatabaseConnectionPtr& c
     StatusesByClient statuses;
     if (clients.empty())
         return statuses;
+    // "+ 0": or the planner may read the whole table in the order of its ids.
     ZT::DatabaseQuery query(
         connection,
         QLatin1String("SELECT U.user_id, U.fileset_revision_id, U.last_status, U.status_value, "
@@ -66,7 +67,7 @@ StatusesByClient getAllFilesetsWithoutScripts(const ZT::DatabaseConnectionPtr& c
                       "LEFT JOIN admin.fileset_revision R ON R.id = U.fileset_revision_id "
                       "LEFT JOIN admin.fileset F ON F.id = R.fileset_id "
                       "WHERE user_id = ANY(?::bigint[])") +
-            QLatin1String(lockRows ? " ORDER BY U.id FOR UPDATE OF U" : ""));
+            QLatin1String(lockRows ? " ORDER BY U.id + 0 FOR UPDATE OF U" : ""));
     query.addBindValue(ZT::idArray(clients));
     try {
         while (query.next())

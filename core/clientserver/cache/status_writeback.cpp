@@ -56,7 +56,7 @@ void logUnstorable(ucgid_t client, const ReportedStatuses& statuses)
 
 // Locks the rows. Only what the merge needs: whole messages would cost a fifth of the write-back.
 // The ids go through a subquery, whose length the planner doesn't know: for thousands of them it
-// would read the whole table, each time.
+// would read the whole table, each time. So it would, with "+ 0" left out, to save the sorting.
 std::unordered_map<ucgid_t, StatusRecords> lockRecords(const ZT::DatabaseConnectionPtr& connection,
                                                        std::span<const ucgid_t> clients)
 {
@@ -68,7 +68,7 @@ std::unordered_map<ucgid_t, StatusRecords> lockRecords(const ZT::DatabaseConnect
         "  WHERE F.sub_type IN (?, ?)) "
         "FROM admin.user_status U "
         "WHERE U.user_id = ANY(ARRAY(SELECT unnest(?::bigint[]))) AND U.fileset_revision_id <> 0 "
-        "ORDER BY U.id FOR UPDATE OF U");
+        "ORDER BY U.id + 0 FOR UPDATE OF U");
     rows.bindValues(int(ItemType::IosUpdateFileset), int(ItemType::MacOsMdmUpdateFileset),
                     ZT::idArray(std::vector(clients.begin(), clients.end())));
     std::unordered_map<ucgid_t, StatusRecords> records;
