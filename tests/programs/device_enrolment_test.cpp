@@ -144,9 +144,12 @@ TEST(DeviceEnrolment, NewcomersAreComparedWithTheClients)
     fleet.commitPreference("auto_add_new_desktop_clients", "12");
     fleet.addClient(103, "boxed", false);
     fleet.addClient(104, "packed", false);
+    fleet.addClient(105, "simple", false);
     fleet.database.run("UPDATE admin.user SET serial_or_mac = 'S' || id;"
                        "UPDATE admin.user_clone_group SET serial_or_mac = 'S' || id WHERE id > 100;"
-                       "UPDATE admin.user SET unique_machine_id = NULL WHERE id > 102");
+                       "UPDATE admin.user SET unique_machine_id = NULL WHERE id > 102;"
+                       "UPDATE admin.user SET serial_or_mac = 'None' WHERE id = 105;"
+                       "UPDATE admin.user_clone_group SET serial_or_mac = 'None' WHERE id = 105");
     fleet.start();
     const struct {
         const char* name;
@@ -161,6 +164,7 @@ TEST(DeviceEnrolment, NewcomersAreComparedWithTheClients)
         {"Rebuilt", "M4", "S101", "serial S101 is already in Admin DB, but with different name"},
         {"Lab-packed", "M6", "S6", "different serial S104, new serial is S6,"},
         {"Unlike", "M7", "S7", "serial S7 will be added to group 12"},
+        {"Cheap", "M8", "None", "serial None will be added to group 12"}, // as many report
     };
     const auto logOn = [&](const char* name, const char* machineId, const char* serial) {
         return fleet.ask(kTls, "booster",
@@ -174,10 +178,11 @@ TEST(DeviceEnrolment, NewcomersAreComparedWithTheClients)
     EXPECT_TRUE(has(logOn("Lab-boxed", "M5", "S103"), "\"last_user_id\": 103"));
     EXPECT_TRUE(fleet.comesTo("SELECT string_agg(name || '=' || new_user_flag, ' ' ORDER BY name) "
                               "FROM admin.user WHERE id < 100",
-                              "Lab-one=1 Lab-packed=1 Lab-two=1 Rebuilt=1 Renamed=1 Unlike=0"));
+                              "Cheap=0 Lab-one=1 Lab-packed=1 Lab-two=1 Rebuilt=1 Renamed=1 "
+                              "Unlike=0"));
     for (const auto& newcomer : newcomers)
         EXPECT_TRUE(fleet.server->log().contains(newcomer.logLine)) << newcomer.logLine;
     EXPECT_EQ(
         fleet.database.read("SELECT count(*) FROM admin.user WHERE id > 100 AND new_user_flag = 0"),
-        "4");
+        "5");
 }

@@ -77,6 +77,7 @@ private:
                 "  AND (coalesce(o.serial_or_mac, '') IN ('', u.serial_or_mac) "
                 "       OR coalesce(u.serial_or_mac, '') = '')) ORDER BY id",
                 m_client.name);
+        const QString typedSerial = comparableSerial(m_client.serial);
         int waitingCount = 0;
         while (rows.next()) {
             const DesktopRow row{rows.valueUInt(0), rows.valueULongLong(1), rows.valueString(2),
@@ -86,8 +87,8 @@ private:
             if (row.goneItem == 0 && (row.isBlank() || isEnteredFor(m_client.serial, row.serial))) {
                 m_row = row;
                 ++waitingCount;
-            } else if (waitingCount == 0 && !m_client.serial.isEmpty() &&
-                       comparableSerial(m_client.serial) == comparableSerial(row.serial)) {
+            } else if (waitingCount == 0 && !typedSerial.isEmpty() &&
+                       typedSerial == comparableSerial(row.serial)) {
                 m_row = row;
             }
         }

@@ -12,25 +12,33 @@ bool isMacAddress(const QString& serialOrMac)
            kAddress.match(serialOrMac).hasMatch();
 }
 
-bool isSerialNumber(const QString& serialOrMac)
-{
-    return !serialOrMac.isEmpty() && std::ranges::all_of(serialOrMac, [](QChar letter) {
-        return letter.unicode() < 128 && letter.isLetterOrNumber();
-    });
-}
-
 bool isFillerSerial(const QString& serial)
 {
-    static const QRegularExpression kFillers(
-        QRegularExpression::anchoredPattern(
-            "0+|0?123456789(0|abcdef)?|unknown|none|null|undefined|n/?a|not (available|specified)|"
-            "default string|system serial number|to be filled by o\\.e\\.m\\.?"),
-        QRegularExpression::CaseInsensitiveOption);
-    return kFillers.match(serial).hasMatch();
+    static const QStringList kFillers =
+        QString("123456789|0123456789|1234567890|0123456789abcdef|unknown|none|null|undefined|"
+                "empty|invalid|n/a|na|not available|not specified|not applicable|default string|"
+                "oem|o.e.m.|to be filled by o.e.m.|to be filled by o.e.m|serialnumber|"
+                "serial number|system serial number|chassis serial number")
+            .split('|');
+    if (serial.isEmpty())
+        return false;
+    const QChar first = serial.front(); // of nothing but zeros, crosses or full stops
+    return ((first == '0' || serial.size() > 3) && serial.count(first) == serial.size()) ||
+           kFillers.contains(serial, Qt::CaseInsensitive);
+}
+
+bool isSerialNumber(const QString& serialOrMac)
+{
+    return !serialOrMac.isEmpty() && !isFillerSerial(serialOrMac) &&
+           std::ranges::all_of(serialOrMac, [](QChar letter) {
+               return letter.unicode() < 128 && letter.isLetterOrNumber();
+           });
 }
 
 QString comparableSerial(const QString& serialOrMac)
 {
+    if (isFillerSerial(serialOrMac))
+        return {};
     QString text = serialOrMac.toLower();
     if (isMacAddress(serialOrMac)) {
         text.remove(u':').remove(u'-').remove(u'.');
@@ -41,9 +49,10 @@ QString comparableSerial(const QString& serialOrMac)
 
 bool serialsContradict(const QString& one, const QString& other)
 {
-    return !one.isEmpty() && !other.isEmpty() && one != other &&
-           isMacAddress(one) == isMacAddress(other) &&
-           comparableSerial(one) != comparableSerial(other);
+    if (one == other || isMacAddress(one) != isMacAddress(other))
+        return false;
+    const QString first = comparableSerial(one), second = comparableSerial(other);
+    return !first.isEmpty() && !second.isEmpty() && first != second;
 }
 
 bool isEnteredFor(const QString& entered, const QString& reported)

@@ -6,14 +6,14 @@
 // 00:1A:2B:3C:4D:5E, 00-1a-2b-3c-4d-5e, 001a.2b3c.4d5e, or an address of eight bytes before one.
 bool isMacAddress(const QString& serialOrMac);
 
-// Letters and digits only, as nothing but a serial number is.
-bool isSerialNumber(const QString& serialOrMac);
-
-// What phones and tablets report that have no serial number or keep it secret, such as "unknown" or
+// What devices report that have no serial number or keep it secret, such as "Default string" or
 // "0123456789ABCDEF". Thousands share each.
 bool isFillerSerial(const QString& serial);
 
-// The form to compare: without case, a MAC address also without separators.
+// Letters and digits only, as nothing but a serial number is, and no filler.
+bool isSerialNumber(const QString& serialOrMac);
+
+// The form to compare: without case, a MAC address also without separators. Empty for a filler.
 QString comparableSerial(const QString& serialOrMac);
 
 // Whether both are known and can't be the same machine's. A MAC address says nothing about a serial

@@ -6,7 +6,7 @@
 
 namespace {
 
-// Thousands share a serial such as "Default string".
+// Many can share one that isn't known as a filler.
 constexpr size_t kMostRowsOfKey = 16;
 
 NewcomerVerdict known(const ClientReport& newcomer)
@@ -199,6 +199,6 @@ void NewcomerChecks::noteJoining(const ClientReport& newcomer)
     client.name = newcomer.name;
     if (!newcomer.machineId.isEmpty())
         m_byMachineId[newcomer.machineId].push_back(&client);
-    if (!newcomer.serialOrMac.isEmpty())
-        m_bySerial[comparableSerial(newcomer.serialOrMac)].push_back(&client);
+    if (const QString serial = comparableSerial(newcomer.serialOrMac); !serial.isEmpty())
+        m_bySerial[serial].push_back(&client);
 }

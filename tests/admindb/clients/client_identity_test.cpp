@@ -90,6 +90,7 @@ TEST(Serials, ContradictOnlyTheirLike)
         {"S1", "S2", true},
         {"S1", "s1", false},
         {"S1", "", false},
+        {"S1", "To Be Filled By O.E.M.", false},
         {"S1", "00:1A:2B:3C:4D:5E", false},
         {"001a.2b3c.4d5e", "00:1A:2B:3C:4D:5E", false},
         {"00:00:00:00:00:00:00:E0 - 00:1A:2B:3C:4D:5E", "00-1a-2b-3c-4d-5e", false},
