@@ -215,11 +215,14 @@ void relay(int clients, const std::function<void(Booster&, int client)>& ask)
         booster.get();
 }
 
-// Seconds until a device on a new connection is answered; for ever when it isn't.
+// Seconds until a device on a new connection is answered; for ever when it isn't. It has an address
+// of its own, while all others sit behind one.
 double timeOfOneDevice(SSL_CTX* context)
 {
     const auto start = Clock::now();
-    return Client(context, kPort).ask(tickleOf(0), {}, 4) ? secondsSince(start) : INFINITY;
+    return Client(context, kPort, INADDR_LOOPBACK + 256).ask(tickleOf(0), {}, 4)
+               ? secondsSince(start)
+               : INFINITY;
 }
 
 // Seconds for which the transaction has lasted that has the cycle's lock for itself.

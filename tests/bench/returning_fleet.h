@@ -1,10 +1,14 @@
-// Devices that come back all at once, as after an outage, and try until they are answered.
+// Devices that come back all at once, as after an outage, and try until they are answered. Where
+// this process may open fewer files than that, the others come as soon as these are done.
 #pragma once
 
 #include "bench/tls_yardsticks.h"
 
+#include <QElapsedTimer>
+
 #include <openssl/err.h>
 #include <sys/epoll.h>
+#include <sys/resource.h>
 
 #include <future>
 #include <vector>
@@ -32,6 +36,9 @@ public:
     }
 
 private:
+    static constexpr size_t kFilesOfOthers = 1000;
+    static constexpr int kPauseMs = 5000; // before a device tries again
+
     struct Device {
         int number = 0;
         int socket = -1;
@@ -46,13 +53,30 @@ private:
         std::vector<Device> fleet;
         for (int number = first; number < devices; number += step)
             fleet.push_back({number});
+        std::vector<Device*> ready, refused; // without a connection
         for (Device& device : fleet)
-            open(device, poll);
-        int attempts = int(fleet.size());
+            ready.push_back(&device);
+        rlimit files{};
+        getrlimit(RLIMIT_NOFILE, &files);
+        const size_t most = (files.rlim_cur - kFilesOfOthers) / size_t(step);
+        int attempts = 0;
         std::vector<epoll_event> events(512);
-        for (int left = attempts; left > 0;) {
-            const int count = epoll_wait(poll, events.data(), int(events.size()), 600'000);
-            if (count <= 0)
+        QElapsedTimer pause, sinceAnswer;
+        pause.start();
+        sinceAnswer.start();
+        for (size_t left = fleet.size(); left > 0;) {
+            if (pause.hasExpired(kPauseMs)) {
+                ready.insert(ready.end(), refused.begin(), refused.end());
+                refused.clear();
+                pause.start();
+            }
+            for (; !ready.empty() && left - ready.size() - refused.size() < most;
+                 ready.pop_back()) {
+                open(*ready.back(), poll);
+                ++attempts;
+            }
+            const int count = epoll_wait(poll, events.data(), int(events.size()), kPauseMs);
+            if (count < 0 || sinceAnswer.hasExpired(600'000))
                 throw std::runtime_error("devices wait in vain");
             for (int i = 0; i < count; ++i) {
                 Device& device = *static_cast<Device*>(events[size_t(i)].data.ptr);
@@ -61,12 +85,12 @@ private:
                     continue;
                 SSL_free(device.tls);
                 ::close(device.socket);
-                if (result == SSL_ERROR_NONE) {
-                    --left;
-                } else {
-                    open(device, poll);
-                    ++attempts;
+                if (result != SSL_ERROR_NONE) {
+                    refused.push_back(&device);
+                    continue;
                 }
+                --left;
+                sinceAnswer.start();
             }
         }
         ::close(poll);

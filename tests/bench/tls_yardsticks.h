@@ -31,10 +31,13 @@ inline double secondsSince(Clock::time_point start)
 // A blocking client with as little of its own as possible.
 class Client {
 public:
-    Client(SSL_CTX* context, quint16 port) : m_socket(::socket(AF_INET, SOCK_STREAM, 0))
+    Client(SSL_CTX* context, quint16 port, quint32 from = INADDR_LOOPBACK)
+        : m_socket(::socket(AF_INET, SOCK_STREAM, 0))
     {
         sockaddr_in address{};
         address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(from);
+        ::bind(m_socket, reinterpret_cast<sockaddr*>(&address), sizeof address);
         address.sin_port = htons(port);
         address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
         m_connected =
