@@ -383,10 +383,10 @@ void removeLostUploads(const ZT::DatabaseConnectionPtr& connection)
         }
         const quint32 fileId = name.captured(1).toUInt();
         const char fork = name.captured(2).at(0).toLatin1();
-        const QString workCopy = workCopyPath(fileId, fork);
-        const bool isKept = settleUpload(connection, fileId, fork, QFileInfo(workCopy).size(),
-                                         crc32OfFile(workCopy));
-        logMessage(kLogInfo, "The upload %1 %2", workCopy,
+        const QString latest = latestForkPath(fileId, fork); // it may have been published since
+        const bool isKept =
+            settleUpload(connection, fileId, fork, QFileInfo(latest).size(), crc32OfFile(latest));
+        logMessage(kLogInfo, "The upload %1 %2", workCopyPath(fileId, fork),
                    isKept ? "was recorded" : "wasn't recorded: what was there before is back");
     }
 }

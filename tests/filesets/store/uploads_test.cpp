@@ -2,6 +2,7 @@
 #include "admindb/refusal.h"
 #include "admindb/result_codes.h"
 #include "filesets/properties/scripts.h"
+#include "filesets/store/fileset_paths.h"
 #include "filesets/store/replaced_fork.h"
 #include "filesets/store/store_files.h"
 #include "filesets/store/uploads.h"
@@ -156,4 +157,14 @@ TEST(Uploads, OfAKilledProcessCountOnceTheyAreRecorded)
     EXPECT_EQ(startAfter("lost"), "ZT5000D first");
     uploading.database.run("UPDATE admin.file SET data_fork_size = 9, crc_data_fork = 3421780262");
     EXPECT_EQ(startAfter("123456789"), "ZT5000D 123456789");
+
+    // An update of the model came before the next start.
+    const QString path = unfinishedCopyPath(workCopyPath(5000, 'D'));
+    writeFork(path, "123456789");
+    ASSERT_TRUE(replaceWorkCopy(path, 5000, 'D'));
+    const QString published = filesetRevisionZtdPath(serverPaths().dataFolder, 5000, 'D');
+    ASSERT_TRUE(QDir().mkpath(QFileInfo(published).path()) &&
+                QFile::rename(workCopyPath(5000, 'D'), published));
+    removeLostUploads(uploading.database.connection());
+    EXPECT_EQ(workFolderNames(), QStringList()) << "the former content is back";
 }
