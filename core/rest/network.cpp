@@ -7,12 +7,14 @@
 #include "transport/trust/certificates.h"
 
 #include <QCoreApplication>
+#include <QDeadlineTimer>
 #include <QHostAddress>
 #include <QSslCertificate>
 #include <QSslConfiguration>
 #include <QTimer>
 
 #include <condition_variable>
+#include <map>
 #include <mutex>
 
 using NetworkPrivate::NetworkReplyWrapper;
@@ -42,14 +44,31 @@ bool isKnownPeer(const QNetworkReply& reply)
            peer == QSslCertificate::fromPath(serverCertificatePath()).value(0);
 }
 
+// A service that refuses is asked again every few seconds: its line would soon be all that the
+// service manager shows.
+bool isNews(const QString& text)
+{
+    static std::mutex mutex;
+    static auto* const nextTime = new std::map<QString, QDeadlineTimer>;
+    const std::lock_guard lock(mutex);
+    QDeadlineTimer& next = (*nextTime)[text];
+    const bool isDue = next.hasExpired();
+    if (isDue)
+        next = QDeadlineTimer(std::chrono::minutes(10));
+    return isDue;
+}
+
 void judgeSslErrors(QNetworkReply* reply, const QList<QSslError>& errors)
 {
     if (isKnownPeer(*reply)) {
         reply->ignoreSslErrors();
         return;
     }
-    for (const QSslError& error : errors)
-        logMessage(kLogFatal, "SSL Error %1 (%2)", error.errorString(), reply->url().authority());
+    for (const QSslError& error : errors) {
+        const QString text =
+            fillText("SSL Error %1 (%2)", error.errorString(), reply->url().authority());
+        logMessage(isNews(text) ? kLogFatal : kLogDebug, text);
+    }
 }
 
 void deleteIfIdle(QNetworkAccessManager* manager)

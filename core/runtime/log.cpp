@@ -250,7 +250,8 @@ void LogFile::write(const QByteArray& bytes)
         return;
     QFile::write(bytes);
     static bool hasFailed = false;
-    if (const bool fails = !flush(); std::exchange(hasFailed, fails) != fails && fails)
+    // On a full disk the first call may write a part, and only the second one learns why not all.
+    if (const bool fails = !flush() && !flush(); std::exchange(hasFailed, fails) != fails && fails)
         fprintf(stderr, "Could not write log file %s: %s\n", fileName().toLocal8Bit().constData(),
                 errorString().toLocal8Bit().constData());
     rotateIfNeeded();

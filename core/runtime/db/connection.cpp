@@ -12,6 +12,8 @@
 #include <libpq-fe.h>
 #include <poll.h>
 
+#include <atomic>
+
 namespace ZT {
 namespace {
 
@@ -21,6 +23,8 @@ constexpr int kAttemptLimit = 5000;
 constexpr int kTrustAfterAnswer = 1000;
 constexpr char kSessionSetup[] = "SET client_min_messages TO WARNING; SET datestyle TO ISO";
 const QString kNoAnswer = QStringLiteral("no answer within 5 seconds");
+
+std::atomic<bool> isOutageTold{false};
 
 // The four letters "ZTLK": the range of this system's own advisory locks.
 constexpr quint64 kLockRange = quint64(0x5A544C4B) << 32;
@@ -128,11 +132,14 @@ void DatabaseConnection::ensureOpen(const QString& statement)
         return;
     for (int left = kOpenAttempts - 1;; --left) {
         const QString reason = tryOpen();
-        if (reason.isNull())
+        if (reason.isNull()) {
+            isOutageTold = false;
             return;
+        }
         close();
         if (left > 0 && !isEnding()) {
-            logMessage(kLogInfo,
+            // At once, for whoever asks why a service that has just been started is deaf.
+            logMessage(isOutageTold.exchange(true) ? kLogInfo : kLogFatal,
                        "cannot open database connection: %1, retries left %2 (waiting 1 second)",
                        reason, left);
             QThread::msleep(kPauseBetweenAttempts);

@@ -126,6 +126,7 @@ TEST_P(LostDatabase, ADeadServerIsGivenUpAfterTenAttempts)
     }
     for (int left = 1; left <= 9; ++left)
         EXPECT_EQ(log.count(fillText("retries left %1 ", left)), 1) << left;
+    EXPECT_EQ(log.count("|FATAL|test|cannot open"), 2) << "one at once, one at the end";
 
     server.start();
     EXPECT_EQ(DatabaseQuery(database.connection(), "SELECT 1").scalarInt(), 1);
