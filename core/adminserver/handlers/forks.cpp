@@ -7,6 +7,7 @@
 #include "filesets/store/container_builder.h"
 #include "filesets/store/fileset_paths.h"
 #include "filesets/store/uploads.h"
+#include "runtime/db/query.h"
 #include "runtime/db/transaction.h"
 #include "runtime/host/storage.h"
 #include "runtime/log.h"
@@ -50,9 +51,21 @@ std::shared_ptr<QFile> openFork(bool (*open)(QFile&, quint32, char), quint32 fil
     return nullptr;
 }
 
+// Refuses the request when the disk hasn't room for a container: a full one would stop the others
+// who write there, maybe the database.
+void requireRoomForContainer(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId)
+{
+    ZT::DatabaseQuery revision(connection, "SELECT size FROM admin.fileset_revision WHERE id = ?");
+    revision.addBindValue(revisionId);
+    if (revision.next() && !hasSpaceForUpload(availableDiskSpace(serverPaths().transferFolder),
+                                              revision.valueULongLong(0), 0, kKeptFree))
+        throw ZT::RequestFailure(kNoDiskSpace);
+}
+
 std::shared_ptr<QFile> createFilesetContainerFile(const ZT::DatabaseConnectionPtr& connection,
                                                   quint32 revisionId)
 {
+    requireRoomForContainer(connection, revisionId);
     logMessage(kLogInfo, "creating fileset container for id: %1", revisionId);
     const auto file = std::make_shared<QTemporaryFile>(
         filesetPackagePath(serverPaths().transferFolder, revisionId));

@@ -813,13 +813,14 @@ TEST_F(Content, ScriptsFollowAMerge)
     EXPECT_EQ(embedded(other)[from["From/pre"]].path(), "/pre");
 }
 
-TEST_F(Content, ADuplicateNeedsRoomForItsFiles)
+TEST_F(Content, CopiesNeedRoomForTheirFiles)
 {
     if (!hasDataFolder())
         return;
     putFork(create(app, {"x"})["x"], 'D', "content");
     database.run("UPDATE admin.file SET data_fork_size = 1::bigint << 60");
     EXPECT_EQ(admin.ask(ZTS_DUPLICATE_FILESET, {app, other}).result, kNoDiskSpace);
+    EXPECT_EQ(admin.ask(ZTS_GET_FILEFORK_DATA, {app, 2}).result, kNoDiskSpace);
 }
 
 TEST_F(Content, CopiesStayWhenNobodyKnowsWhetherTheirRowsWereCommitted)
