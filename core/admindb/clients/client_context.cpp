@@ -32,6 +32,24 @@ std::map<std::pair<QString, QString>, Records> groupRecords(const PendingClients
     return groups;
 }
 
+// Nothing when the item may not be cloned, or not into that parent.
+std::optional<int> cloneTypeOf(const ItemsById& items, ucgid_t item, ucgid_t parent)
+{
+    const auto original = items.find(item);
+    if (original == items.end() ||
+        (original->second.flags & (FLAG_NOT_CLONABLE | FLAGS_OF_DEPLOYMENT)) ||
+        original->second.type == ItemType::ChromebookClient)
+        return std::nullopt;
+    if (parent != 0) {
+        const auto group = items.find(parent);
+        if (group == items.end() || group->second.type != ItemType::Group ||
+            ((group->second.flags & FLAG_AUTOMATIC_MEMBERSHIP) &&
+             original->second.type == ItemType::Client))
+            return std::nullopt;
+    }
+    return original->second.type == ItemType::Group ? ItemType::GroupClone : ItemType::Clone;
+}
+
 } // namespace
 
 std::vector<ucgid_t> PendingClients::ids() const
@@ -103,43 +121,50 @@ ucgid_t ClientContext::newGroup(ucgid_t parent, const QString& name, const QStri
     return id;
 }
 
-ucgid_t ClientContext::dbObjectsNewClone(ucgid_t parent, ucgid_t original, quint32 flags, int type)
+std::vector<ucgid_t> ClientContext::newClonesOf(const std::vector<CloneWish>& wishes)
 {
-    return ZT::logFailure(
-        [&] {
-            const qint64 now = QDateTime::currentSecsSinceEpoch();
-            ZT::DatabaseQuery query(m_connection,
-                                    "INSERT INTO admin.user_clone_group (type, parent_id, "
-                                    "original_id, date_created, date_modified, flags) "
-                                    "VALUES (?, ?, ?, ?, ?, ?) RETURNING id");
-            query.bindValues(type, nullableIdVariant(parent), nullableIdVariant(original), now, now,
-                             flags);
-            const ucgid_t id = query.scalarULongLong();
-            dbUserInheritParentAdminPermissions(m_connection, id, parent);
-            return id;
-        },
-        "%1: unable to insert new user_clone_group with parent %2, original %3, reason = %4",
-        __func__, parent, original);
-}
+    std::vector<ucgid_t> named;
+    for (const CloneWish& wish : wishes)
+        named.insert(named.end(), {wish.item, wish.parent});
+    const ItemsById items = dbObjectsGetItems(m_connection, named);
 
-ucgid_t ClientContext::newCloneOf(ucgid_t item, ucgid_t parent)
-{
-    const ItemsById items = dbObjectsGetItems(m_connection, {item, parent});
-    if (!items.contains(item))
-        return 0;
-    const DB_UserCloneGroupItem& original = items.at(item);
-    if ((original.flags & (FLAG_NOT_CLONABLE | FLAGS_OF_DEPLOYMENT)) ||
-        original.type == ItemType::ChromebookClient)
-        return 0;
-    if (parent != 0) {
-        const auto group = items.find(parent);
-        if (group == items.end() || group->second.type != ItemType::Group)
-            return 0;
-        if ((group->second.flags & FLAG_AUTOMATIC_MEMBERSHIP) && original.type == ItemType::Client)
-            return 0;
+    std::vector<ucgid_t> ids(wishes.size());
+    std::vector<size_t> places; // of those that are granted
+    std::vector<ucgid_t> originals, parents;
+    std::vector<int> types;
+    for (size_t place = 0; place < wishes.size(); ++place) {
+        const auto& [item, parent] = wishes[place];
+        const std::optional<int> type = cloneTypeOf(items, item, parent);
+        if (!type)
+            continue;
+        places.push_back(place);
+        originals.push_back(item);
+        parents.push_back(parent);
+        types.push_back(*type);
     }
-    return dbObjectsNewClone(
-        parent, item, 0, original.type == ItemType::Group ? ItemType::GroupClone : ItemType::Clone);
+    if (places.empty())
+        return ids;
+
+    const auto write = [&] {
+        const qint64 now = QDateTime::currentSecsSinceEpoch();
+        // The ids are drawn in the order of the rows.
+        ZT::DatabaseQuery query(
+            m_connection,
+            "WITH clones AS (INSERT INTO admin.user_clone_group (type, parent_id, original_id, "
+            "  date_created, date_modified) SELECT type, nullif(parent, 0), original, ?, ? "
+            "  FROM unnest(?::int[], ?::bigint[], ?::bigint[]) WITH ORDINALITY "
+            "  AS c(type, parent, original, place) ORDER BY place RETURNING id) "
+            "SELECT id FROM clones ORDER BY id");
+        query.bindValues(now, now, ZT::idArray(types), ZT::idArray(parents),
+                         ZT::idArray(originals));
+        std::vector<ucgid_t> made;
+        for (const size_t place : places)
+            made.push_back(ids[place] = query.nextULongLong());
+        dbUsersInheritParentAdminPermissions(m_connection, made);
+    };
+    ZT::logFailure(write, "%1: unable to insert %2 clones, the first of %3, reason = %4", __func__,
+                   places.size(), originals.front());
+    return ids;
 }
 
 void ClientContext::addClient(PendingClients::Client client)

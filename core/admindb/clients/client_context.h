@@ -46,9 +46,17 @@ public:
 
     // These give the new id. The item gets the administrators' levels of its parent; 0 is the root.
     ucgid_t newGroup(ucgid_t parent, const QString& name, const QString& comment, quint32 flags);
-    ucgid_t dbObjectsNewClone(ucgid_t parent, ucgid_t original, quint32 flags, int type);
-    // The same after the checks; 0 when the item may not be cloned, or not into that parent.
-    [[nodiscard]] ucgid_t newCloneOf(ucgid_t item, ucgid_t parent);
+    // A clone for each of the wishes, in their order; 0 when the item may not be cloned, or not
+    // into that parent.
+    struct CloneWish {
+        ucgid_t item;
+        ucgid_t parent;
+    };
+    [[nodiscard]] std::vector<ucgid_t> newClonesOf(const std::vector<CloneWish>& wishes);
+    [[nodiscard]] ucgid_t newCloneOf(ucgid_t item, ucgid_t parent)
+    {
+        return newClonesOf({{item, parent}}).front();
+    }
 
     void addClient(PendingClients::Client client);
     // For a client whose rows have been rolled back, and for all of them.

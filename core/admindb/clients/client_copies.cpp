@@ -126,11 +126,14 @@ Duplication duplicateUserRecord(ClientContext& context, ucgid_t original, Duplic
 gpb_server::CloneItemResponse dbObjectsCloneItems(const ZT::DatabaseConnectionPtr& connection,
                                                   const gpb_server::CloneItemResponse& request)
 {
-    ClientContext context(connection, false);
+    std::vector<ClientContext::CloneWish> wishes;
+    for (const gpb_server::CloneItem& wanted : request.items())
+        wishes.push_back({wanted.original_id(), wanted.parent_id()});
+    const std::vector<ucgid_t> ids = ClientContext(connection, false).newClonesOf(wishes);
     gpb_server::CloneItemResponse made;
-    for (const gpb_server::CloneItem& wanted : request.items()) {
-        if (const ucgid_t id = context.newCloneOf(wanted.original_id(), wanted.parent_id()))
-            (*made.add_items() = wanted).set_id(id);
+    for (int i = 0; i < request.items_size(); ++i) {
+        if (ids[size_t(i)] != 0)
+            (*made.add_items() = request.items(i)).set_id(ids[size_t(i)]);
     }
     return made;
 }

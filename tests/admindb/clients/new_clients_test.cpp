@@ -242,6 +242,14 @@ TEST_F(NewClients, ClonesShowTheirOriginalAndGoOnlyWhereTheyMay)
     ASSERT_EQ(dbObjectsGetItem(connection, context.newCloneOf(20, 0), clone), 0);
     EXPECT_EQ(clone.type, ItemType::GroupClone);
     EXPECT_EQ(describeObjectForAudit(connection, clone.id, {}, {}, {}, {}), kNotApplicable);
+
+    const std::vector<ucgid_t> ids = context.newClonesOf({{12, 10}, {22, 10}, {11, 0}});
+    ASSERT_EQ(ids.size(), 3u);
+    EXPECT_EQ(ids[1], 0u);
+    for (const auto& [id, original, parent] : {std::tuple(ids[0], 12u, 10u), {ids[2], 11u, 0u}}) {
+        ASSERT_EQ(dbObjectsGetItem(connection, id, clone), 0);
+        EXPECT_EQ(std::tuple(clone.original_id, clone.parent_id), std::tuple(original, parent));
+    }
 }
 
 TEST_F(NewClients, MobileDevicesAreKnownByTheirUdid)
