@@ -5,6 +5,7 @@
 #include "admindb/locks.h"
 #include "admindb/result_codes.h"
 #include "runtime/db/attempt.h"
+#include "runtime/db/refused_records.h"
 #include "runtime/values.h"
 
 #include <ranges>
@@ -33,17 +34,22 @@ constexpr char kPinsTable[] =
     "admin.association_fileset_revision (association_id, fileset_revision_id)";
 constexpr char kDriversTable[] = "admin.subassociation (assoc_id, fileset_revision_id)";
 
+// One value of each row as an array.
+template <typename Rows, typename Member>
+QString columnOf(const Rows& rows, Member member)
+{
+    return ZT::idArray(rows | std::views::transform([member](const auto& row) {
+                           return qint64(std::invoke(member, row));
+                       }));
+}
+
 // The rows and their pinned revisions; the records get their ids.
 void insertRows(const ZT::DatabaseConnectionPtr& connection,
                 const std::vector<DB_Association*>& rows)
 {
     if (rows.empty())
         return;
-    const auto column = [&](auto member) {
-        return ZT::idArray(rows | std::views::transform([member](const DB_Association* row) {
-                               return qint64(row->*member);
-                           }));
-    };
+    const auto column = [&](auto member) { return columnOf(rows, member); };
     using A = DB_Association;
     // The ids are drawn in the order of the rows.
     const std::vector<quint32> ids = selectIds(
@@ -136,42 +142,70 @@ std::vector<int> createAll(const ZT::DatabaseConnectionPtr& connection,
                           batch.front().fileset_or_group_id);
 }
 
-// False when there is no such association, or it is a deployment's.
-bool dbAssociationsModifyItem(const ZT::DatabaseConnectionPtr& connection,
-                              gpb_server::Association& message)
+// All at once: one by one, ten thousand take minutes, in which nobody else may change any. What
+// isn't there, or is a deployment's, is left out of `modified`.
+void modifyRows(const ZT::DatabaseConnectionPtr& connection,
+                std::span<const gpb_server::Association> wanted, gpb_server::Associations& modified)
 {
-    const DB_Association wanted = associationRecordFromMessage(message);
+    const auto views = wanted | std::views::transform(associationRecordFromMessage);
+    const std::vector<DB_Association> rows(views.begin(), views.end());
+    const auto column = [&](auto member) { return columnOf(rows, member); };
+    using A = DB_Association;
     ZT::DatabaseQuery update(
         connection,
-        "UPDATE admin.association SET download_date_time = ?, activate_date_time = ?, "
-        "inactive_date_time = ?, deletion_date_time = ?, is_kiosk = ?, is_software_update = ?, "
-        "license_assignment = ?, reboot_deadline_date_time = ?, "
-        "allowed_timeslot_id = ?, is_exposed_on_dashboard = coalesce(?, is_exposed_on_dashboard) "
-        "WHERE id = ? AND deployment_id IS NULL "
-        "RETURNING user_group_id, fileset_or_group_id, is_imaging");
-    update.bindValues(
-        wanted.download_date_time, wanted.activate_date_time, wanted.inactive_date_time,
-        wanted.deletion_date_time, wanted.is_kiosk, wanted.is_software_update,
-        wanted.license_assignment, wanted.reboot_deadline_date_time,
-        nullableIdVariant(wanted.allowed_timeslot_id),
-        message.has_is_exposed_on_dashboard() ? QVariant(wanted.is_exposed_on_dashboard)
-                                              : QVariant(),
-        wanted.id);
-    if (!update.next())
-        return false;
-    message.set_user_id(update.valueULongLong(0));
-    message.set_fileset_or_group_id(update.valueUInt(1));
-    message.set_is_imaging(update.valueInt(2) != 0);
-    message.clear_deployment_id();
+        "UPDATE admin.association a SET download_date_time = download, "
+        "activate_date_time = activate, inactive_date_time = inactive, "
+        "deletion_date_time = deletion, reboot_deadline_date_time = reboot, is_kiosk = kiosk, "
+        "is_software_update = is_update, license_assignment = licenses, "
+        "allowed_timeslot_id = nullif(timeslot, 0), "
+        "is_exposed_on_dashboard = CASE WHEN has_exposure THEN exposed "
+        "                          ELSE a.is_exposed_on_dashboard END "
+        "FROM unnest(?::bigint[], ?::bigint[], ?::bigint[], ?::bigint[], ?::bigint[], ?::bigint[], "
+        "  ?::int[], ?::int[], ?::int[], ?::bigint[], ?::bool[], ?::bool[]) "
+        "AS r(row_id, download, activate, inactive, deletion, reboot, kiosk, is_update, licenses, "
+        "  timeslot, has_exposure, exposed) "
+        "WHERE a.id = row_id AND a.deployment_id IS NULL "
+        "RETURNING a.id, a.user_group_id, a.fileset_or_group_id, a.is_imaging");
+    update.bindValues(column(&A::id), column(&A::download_date_time),
+                      column(&A::activate_date_time), column(&A::inactive_date_time),
+                      column(&A::deletion_date_time), column(&A::reboot_deadline_date_time),
+                      column(&A::is_kiosk), column(&A::is_software_update),
+                      column(&A::license_assignment), column(&A::allowed_timeslot_id),
+                      columnOf(wanted, &gpb_server::Association::has_is_exposed_on_dashboard),
+                      column(&A::is_exposed_on_dashboard));
+    struct Stored {
+        ucgid_t item;
+        quint32 target;
+        bool isImaging;
+    };
+    std::unordered_map<quint32, Stored> changed;
+    while (update.next())
+        changed.emplace(update.valueUInt(0), Stored{update.valueULongLong(1), update.valueUInt(2),
+                                                    update.valueInt(3) != 0});
 
     changeRows(connection,
-               "DELETE FROM admin.association_fileset_revision WHERE association_id = ?",
-               wanted.id);
+               "DELETE FROM admin.association_fileset_revision "
+               "WHERE association_id = ANY(?::bigint[])",
+               ZT::idArray(std::views::keys(changed)));
     IdPairs pins;
-    for (const quint32 revision : wanted.pinned_fileset_revisions)
-        pins.emplace_back(wanted.id, revision);
+    for (const DB_Association& row : rows) {
+        if (!changed.contains(row.id))
+            continue;
+        for (const quint32 revision : row.pinned_fileset_revisions)
+            pins.emplace_back(row.id, revision);
+    }
     insertPairs(connection, kPinsTable, pins);
-    return true;
+
+    for (const gpb_server::Association& message : wanted) {
+        const auto stored = changed.find(message.id());
+        if (stored == changed.end())
+            continue;
+        gpb_server::Association& written = *modified.add_associations() = message;
+        written.set_user_id(stored->second.item);
+        written.set_fileset_or_group_id(stored->second.target);
+        written.set_is_imaging(stored->second.isImaging);
+        written.clear_deployment_id();
+    }
 }
 
 using ClientsAndDrivers = std::vector<std::pair<ucgid_t, quint32>>;
@@ -332,20 +366,24 @@ bool dbAssociationsModifyMulti(const ZT::DatabaseConnectionPtr& connection,
                                gpb_server::Associations& modified)
 {
     lockAssociations(connection);
-    bool isWhole = true;
-    for (gpb_server::Association message : request.associations()) {
-        bool isChanged = false;
-        if (!ZT::attempt(
-                connection, [&] { isChanged = dbAssociationsModifyItem(connection, message); },
-                "dbAssociationsModifyItem: unable to update association %1, reason = %2",
-                message.id())) {
-            logMessage(kLogFatal, "%1() failed to modify association: %2", __func__,
-                       message.ShortDebugString());
-            isWhole = false;
-        } else if (isChanged) {
-            *modified.add_associations() = std::move(message);
-        }
+    // Of several changes to the same one the last counts.
+    std::vector<gpb_server::Association> wanted;
+    std::unordered_map<quint32, size_t> places;
+    for (const gpb_server::Association& message : request.associations()) {
+        const auto [place, isFirst] = places.emplace(message.id(), wanted.size());
+        if (isFirst)
+            wanted.push_back(message);
+        else
+            wanted[place->second] = message;
     }
+    bool isWhole = true;
+    writeAllButRefused<gpb_server::Association>(
+        connection, wanted, [&](auto some) { modifyRows(connection, some, modified); },
+        [&](const gpb_server::Association& message, const QString& reason) {
+            logMessage(kLogFatal, "%1() failed to modify association: %2, reason = %3",
+                       "dbAssociationsModifyMulti", message.ShortDebugString(), reason);
+            isWhole = false;
+        });
     return isWhole;
 }
 
