@@ -16,7 +16,7 @@ namespace {
 struct Records {
     QVariantList properties;
     QStringList deviceIds;
-    std::vector<ucgid_t> ids;
+    std::vector<ucgid_t> idsOfMachines; // only those that name one
 };
 
 // By class name and iOS type.
@@ -27,7 +27,8 @@ std::map<std::pair<QString, QString>, Records> groupRecords(const PendingClients
         Records& records = groups[{client.className, client.iosType}];
         records.properties.append(client.record.properties());
         records.deviceIds.append(client.record.deviceId());
-        records.ids.push_back(ucgid_t(client.record.zephtorId()));
+        if (!client.record.deviceId().isEmpty())
+            records.idsOfMachines.push_back(ucgid_t(client.record.zephtorId()));
     }
     return groups;
 }
@@ -78,7 +79,8 @@ std::vector<ucgid_t> PendingClients::send() const
             records.properties, key.first, key.second, alreadyLocked);
         if (!reply.failed()) {
             logMessage(kLogDebug, "inventory_client creation/update successful");
-            created.insert(created.end(), records.ids.begin(), records.ids.end());
+            created.insert(created.end(), records.idsOfMachines.begin(),
+                           records.idsOfMachines.end());
             continue;
         }
         logMessage(kLogFatal,

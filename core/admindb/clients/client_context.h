@@ -29,8 +29,10 @@ struct PendingClients {
 
     std::vector<ucgid_t> ids() const;
     // One request for the certificates and one for each class and iOS type. Waits for them. Gives
-    // the clients that have their inventory record now. The others' failure is logged: a computer's
-    // next logon then creates its record, as long as its row says that it needs one.
+    // the clients that have their whole inventory record now. The others' failure is logged: a
+    // computer's next logon then creates its record, as long as its row says that it needs one. So
+    // does the first logon of one that was entered by hand: its record lacks the machine until
+    // then.
     std::vector<ucgid_t> send() const;
 };
 

@@ -90,6 +90,9 @@ TEST(Clients, AreAddedOnlyWhenTheListIsSoundAndReportedOnceCommitted)
     EXPECT_EQ(QJsonDocument::fromJson(inventory[0]["body"].toString().toUtf8())[1]["zephtor_id"],
               1004);
     EXPECT_TRUE(inventory[1]["path"].toString().contains("IOSClient&ios_type=IOS"));
+    // The first logon tells which machine the second one is.
+    EXPECT_EQ(fleet.rows("name, needs_inventory_client", "admin.user WHERE ucg_id IN (1003, 1004)"),
+              "pc-1 0;pc-2 1");
     EXPECT_TRUE(fleet.sent("POST *accept_certificate_signing_request*")
                     .value(0)["body"]
                     .toString()
