@@ -2,6 +2,7 @@
 
 #include "runtime/log_throttle.h"
 #include "runtime/metrics.h"
+#include "runtime/paths.h"
 #include "runtime/process/thread_name.h"
 #include "transport/trust/revocation_store.h"
 
@@ -15,6 +16,7 @@ namespace {
 
 constexpr auto kRevocationRefreshPeriod = 30s;
 constexpr std::chrono::seconds kLongestReturn{10};
+constexpr std::chrono::seconds kLongestRetryOfServer{15};
 constexpr int kStaleErrors = 3;
 
 // Connections that still exist: the library's callbacks arrive on its own threads, also after an
@@ -67,6 +69,10 @@ QString withoutScheme(const QString& url)
 Intervals Intervals::fromEnvironment()
 {
     Intervals i;
+    // Pauses that grow with the outage spare the bus a whole fleet. The few servers, whom the fleet
+    // waits for, come back before it.
+    if (!isClientDaemonMode())
+        i.longestRetry = kLongestRetryOfServer;
     i.boosterCheck = nats::fromEnvironment("ZTCLD_NATS_CONN_CHECK_INTERVAL_MS", i.boosterCheck);
     i.subscriptionRetry =
         nats::fromEnvironment("ZTCLD_NATS_RETRY_SUBSCRIPTIONS_INTERVAL_MS", i.subscriptionRetry,
