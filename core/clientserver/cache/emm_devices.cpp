@@ -47,7 +47,7 @@ void EmmDevices::askForEnterprise()
         QStringLiteral("android/emm/enterprise"), &m_cache, [this](const NetworkReply& reply) {
             m_isAsking = false;
             const bool isKnown = takeEnterprises(reply);
-            if (reply.failed())
+            if (reply.failed() || !reply.json().isValid())
                 return m_retry.later();
             m_retry.reset();
             const QVariantMap devices = std::exchange(m_announced, {});
