@@ -22,6 +22,7 @@
 #include <QScopeGuard>
 
 #include <atomic>
+#include <thread>
 
 namespace {
 
@@ -30,6 +31,10 @@ constexpr std::chrono::seconds kExchangePeriod{30};
 constexpr std::chrono::seconds kAfterFailure{10};
 constexpr std::chrono::seconds kLongestPauseWithoutUpdate{30};
 constexpr std::chrono::seconds kLongestWaitForTasks{10};
+constexpr std::chrono::seconds kLongestLastTries{15};
+constexpr std::chrono::seconds kBetweenLastTries{1};
+// A revert takes the model's lock long before that, unless it was cut off.
+constexpr std::chrono::minutes kLongestRevertWithoutLock{1};
 
 using Clock = std::chrono::steady_clock;
 constexpr std::chrono::minutes kDoubt{10};
@@ -46,20 +51,33 @@ bool isModelBeingRewritten()
     return ZT::DatabaseMgr::getConnection()->isAdvisoryLockHeld(kModelLock, true);
 }
 
+// The web application says so, but it may die in the middle. While it is away nothing else is heard
+// of it, and afterwards its record may be there still.
 bool isModelBeingReverted()
 {
+    static QDeadlineTimer trust;
     const RestrictionManager& locks = ZTServerApplication::instance()->restrictionManager();
-    // What the web application has told last can't be trusted while it is away: it may have died in
-    // the middle.
-    return locks.isLocked(kModelRevertKey) && (locks.isCurrent() || isModelBeingRewritten());
+    const bool isSaid = locks.isLocked(kModelRevertKey);
+    if (isSaid && locks.isCurrent() && !trust.hasExpired())
+        return true;
+    const bool isTrue = isSaid && isModelBeingRewritten();
+    if (isTrue || !isSaid)
+        trust.setRemainingTime(kLongestRevertWithoutLock);
+    return isTrue;
 }
 
 // The web application pauses the ports for an update, and may die before it can end that.
 void endForgottenPause()
 {
     ZT::SslServer& server = ZT::SslServer::instance();
-    if (server.pausedFor() < kLongestPauseWithoutUpdate || isModelBeingRewritten())
+    if (server.pausedFor() < kLongestPauseWithoutUpdate)
         return;
+    try {
+        if (isModelBeingRewritten())
+            return;
+    } catch (const ZT::DatabaseMgrException&) {
+        // Without a database nobody can.
+    }
     logMessage(kLogWarn, "Nobody updates the model, accepting connections again");
     doubtsPausesUntil = Clock::now() + kDoubt;
     server.pauseAccepting(false);
@@ -167,19 +185,32 @@ void PeriodicChecks::run()
     logMessage(kLogTrace, "handlePeriodicChecks took %1 ms.", clock.elapsed());
 }
 
+// No later cycle makes up for a deadlock, or for a database that is restarted at this moment.
+static bool writeLastReports()
+{
+    for (const QDeadlineTimer end(kLongestLastTries);;
+         std::this_thread::sleep_for(kBetweenLastTries)) {
+        try {
+            if (!isModelBeingReverted())
+                runCycle(
+                    "Admin DB: End of server process", [](const auto&) {}, false);
+            return true;
+        } catch (const std::exception& error) {
+            const bool isOver = end.hasExpired();
+            logMessage(isOver ? kLogFatal : kLogInfo,
+                       "The last reports of devices can't be written%1: %2", isOver ? "" : " yet",
+                       error.what());
+            if (isOver)
+                return false;
+        }
+    }
+}
+
 void PeriodicChecks::end()
 {
     m_timer.stop();
     m_closeRoads();
-    int exitCode = 0;
-    try {
-        if (!isModelBeingReverted())
-            runCycle(
-                "Admin DB: End of server process", [](const auto&) {}, false);
-    } catch (const std::exception& error) {
-        logMessage(kLogFatal, "The last reports of devices can't be written: %1", error.what());
-        exitCode = kGaveUpExitCode;
-    }
+    const int exitCode = writeLastReports() ? 0 : kGaveUpExitCode;
     m_unwritten.reset();
     if (!ServerDBCache::instance().waitForTasks(kLongestWaitForTasks))
         logMessage(kLogFatal, "The services may not have learnt of all enrolled clients");

@@ -66,6 +66,21 @@ TEST(FrozenDatabase, KeepsNoKnownDeviceOut)
     EXPECT_TRUE(waitFor([&] { return !server.isAnswered(*session, "ZBHB"); }));
 }
 
+// It went during an update of the model.
+TEST(AbsentDatabase, KeepsNoPortClosed)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    DatabaseServer database;
+    ClientServer server(&database);
+    server.start();
+    server.bus.publish(nats_subjects::kServerUpdateModelStarted, "{}");
+    EXPECT_TRUE(waitFor([] { return !isAccepting(); }));
+    database.stopPooler();
+    EXPECT_TRUE(waitFor(isAccepting, 120'000));
+    database.startPooler();
+}
+
 TEST(AbsentDatabase, IsNotTriedAgainOnceTheEndWasAskedFor)
 {
     if (!inOwnFolders(Network::Own))

@@ -76,13 +76,9 @@ TEST(LastCycle, WritesEveryReportThatWasAnswered)
     EXPECT_GE(server.database().read("SELECT count(*) FROM admin.user_status").toInt(), answered());
 }
 
-TEST(LastCycle, IsLeftOutWhileTheModelIsBeingReverted)
+// The web application says that it reverts the model, and the server knows.
+static void beginRevert(Fleet& fleet)
 {
-    if (!inOwnFolders(Network::Own))
-        return;
-    Fleet fleet;
-    fleet.start();
-    ASSERT_TRUE(fleet.cyclesUntil([] { return true; }));
     const char* const kLocks = "GET restrictions/operations/user_operations/";
     const QJsonObject lock{{"resource", "model_revert"}, {"owner", QJsonObject{{"user_id", 7}}}};
     fleet.companion->change(kLocks, {{"json", QJsonArray{lock}}});
@@ -92,6 +88,39 @@ TEST(LastCycle, IsLeftOutWhileTheModelIsBeingReverted)
         fleet.publish(nats_subjects::kRestrictionsOperationStarted, "{}");
         ASSERT_TRUE(waitFor([&] { return fleet.companion->requests(kLocks).size() > reads; }));
     }
+}
+
+TEST(LastCycle, IsTriedAgainAfterADeadlock)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Fleet fleet;
+    fleet.start();
+    ASSERT_TRUE(fleet.cyclesUntil([] { return true; }));
+    beginRevert(fleet);
+    fleet.companion->stop(); // in the middle of it
+    fleet.publish(nats_subjects::kRestrictionsOperationStarted, "{}");
+    ASSERT_TRUE(fleet.server->waitForLog("Could not read the locks"));
+    fleet.database.run(
+        "CREATE SEQUENCE tries; GRANT ALL ON tries TO PUBLIC; "
+        "CREATE FUNCTION fail_once() RETURNS trigger LANGUAGE plpgsql AS "
+        "$$ BEGIN IF nextval('tries') = 1 THEN RAISE deadlock_detected; END IF; RETURN NEW; END $$;"
+        "CREATE TRIGGER fail_once BEFORE INSERT ON admin.user_status "
+        "FOR EACH ROW EXECUTE FUNCTION fail_once()");
+    EXPECT_TRUE(has(fleet.ask(kTls, "one", "ssV2 ucgId=101 fs_revision_id=10 status=4"), "ssV2"));
+    fleet.server->signal(SIGTERM);
+    EXPECT_EQ(fleet.server->waitForEnd(), 0);
+    EXPECT_EQ(fleet.database.read(kStatuses), "101/10=4");
+}
+
+TEST(LastCycle, IsLeftOutWhileTheModelIsBeingReverted)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Fleet fleet;
+    fleet.start();
+    ASSERT_TRUE(fleet.cyclesUntil([] { return true; }));
+    beginRevert(fleet);
     EXPECT_TRUE(has(fleet.ask(kTls, "one", "ssV2 ucgId=101 fs_revision_id=10 status=4"), "ssV2"));
     fleet.server->signal(SIGTERM);
     EXPECT_EQ(fleet.server->waitForEnd(), 0);
