@@ -257,6 +257,17 @@ std::vector<ClientCertificatePtr>
 ClientCertificates::readChanges(const ZT::DatabaseConnectionPtr& connection,
                                 const QSet<QByteArray>* serials)
 {
+    // Compared with the answer. What has changed since the question may be newer than that.
+    Items before;
+    std::shared_lock reading(m_mutex);
+    const std::shared_ptr<EVP_PKEY> serverKey = m_serverKey;
+    if (!serials)
+        before = m_items;
+    for (const QByteArray& serial : serials ? *serials : QSet<QByteArray>()) {
+        if (const ClientCertificatePtr known = m_items.value(serial))
+            before.insert(serial, known);
+    }
+    reading.unlock();
     const QHash<QByteArray, Row> rows = rowsOf(connection, serials);
     struct Change {
         QByteArray serial;
@@ -266,11 +277,9 @@ ClientCertificates::readChanges(const ZT::DatabaseConnectionPtr& connection,
     std::vector<Change> changes;
     QHash<qint64, ClientCertificate*> withoutKey;
 
-    std::shared_lock comparing(m_mutex);
-    const std::shared_ptr<EVP_PKEY> serverKey = m_serverKey;
     const auto now = Clock::now();
     for (auto row = rows.begin(); row != rows.end(); ++row) {
-        const ClientCertificatePtr known = m_items.value(row.key());
+        const ClientCertificatePtr known = before.value(row.key());
         if (known && row->isThatOf(*known) && !known->isDoubtful && known->readAgainAt > now)
             continue;
         const bool hasKey = known && known->keyRow == row->keyRow;
@@ -289,18 +298,11 @@ ClientCertificates::readChanges(const ZT::DatabaseConnectionPtr& connection,
             withoutKey.insert(next->keyRow, next.get());
         changes.push_back({row.key(), known, next});
     }
-    const auto noteIfGone = [&](const QByteArray& serial, const ClientCertificatePtr& known) {
-        if (known && !rows.contains(serial))
-            changes.push_back({serial, known});
-    };
-    if (serials) {
-        for (const QByteArray& serial : *serials)
-            noteIfGone(serial, m_items.value(serial));
-    } else {
-        for (auto item = m_items.constBegin(); item != m_items.constEnd(); ++item)
-            noteIfGone(item.key(), item.value());
+    for (auto item = before.constBegin(); item != before.constEnd(); ++item) {
+        if (!rows.contains(item.key()))
+            changes.push_back({item.key(), item.value()});
     }
-    comparing.unlock();
+    before.clear(); // or the table would be copied for its next change
 
     const QList<qint64> texts = withoutKey.keys();
     for (qsizetype first = 0; first < texts.size(); first += kTextsAtOnce) {
@@ -319,9 +321,12 @@ ClientCertificates::readChanges(const ZT::DatabaseConnectionPtr& connection,
         return readChanges(connection, serials); // the secrets are the old key's
     }
     std::vector<ClientCertificatePtr> added;
+    QByteArrayList unclear; // another thread has just read them, or they have become doubtful
     for (const Change& change : changes) {
-        if (m_items.value(change.serial) != change.before)
-            continue; // has just been read by another thread, or become doubtful
+        if (m_items.value(change.serial) != change.before) {
+            unclear.append(change.serial);
+            continue;
+        }
         if (!change.now) {
             m_items.remove(change.serial);
             continue;
@@ -330,6 +335,9 @@ ClientCertificates::readChanges(const ZT::DatabaseConnectionPtr& connection,
         if (!change.before)
             added.push_back(change.now);
     }
+    changing.unlock();
+    for (const QByteArray& serial : unclear)
+        readSoon(serial);
     return added;
 }
 

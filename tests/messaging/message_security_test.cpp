@@ -6,6 +6,7 @@
 #include "runtime/db/transaction.h"
 #include "runtime/names/nats_subjects.h"
 #include "runtime/paths.h"
+#include "runtime/text.h"
 #include "support/database.h"
 #include "support/nats_server.h"
 #include "support/own_folders.h"
@@ -412,6 +413,42 @@ TEST(ClientCertificates, AreKnownWhileStrangersWaitForTheDatabase)
     EXPECT_NE(lookUp(*certificates, added), nullptr);
     certificates->onRevoked(known); // which isn't true
     EXPECT_NE(lookUp(*certificates, known), nullptr);
+}
+
+TEST(ClientCertificates, StayRevokedThoughASlowRefreshHasReadTheirRowsBefore)
+{
+    TestCa ca;
+    TestDatabase database(TestDatabase::Direct);
+    const qint64 serial = serialNumberToInt64(ca.certificate("device"));
+    database.run(fillText("INSERT INTO ztauth_clientcertificate (serial_number, pem_data, usage) "
+                          "VALUES (%1, '%2', 0);"
+                          "ALTER TABLE ztauth_clientcertificate RENAME TO stored;"
+                          "CREATE VIEW ztauth_clientcertificate AS SELECT * FROM stored WHERE "
+                          "current_setting('test.slow', true) IS NULL OR pg_sleep(2) IS NOT NULL;"
+                          "GRANT SELECT ON ztauth_clientcertificate TO PUBLIC",
+                          serial, ca.read("device.crt")));
+    const auto certificates = std::make_shared<msg::ClientCertificates>();
+    certificates->refresh(database.connection());
+    ASSERT_NE(certificates->findValid(serial), nullptr);
+
+    auto refresh = std::async(std::launch::async, [&] {
+        const ZT::DatabaseConnectionPtr connection = ZT::DatabaseMgr::getConnection();
+        connection->execute("SET test.slow = 'yes'");
+        certificates->refresh(connection);
+        ZT::DatabaseMgr::releaseThreadConnection();
+    });
+    ASSERT_TRUE(waitFor([&] {
+        return database.read("SELECT count(*) FROM pg_stat_activity WHERE datname = "
+                             "current_database() AND wait_event = 'PgSleep'") == "1";
+    }));
+    database.run("UPDATE stored SET revocation_date = now()");
+    certificates->onRevoked(serial);
+    const auto isRevoked = [&] {
+        return certificates->find(QByteArray::number(serial))->isRevoked;
+    };
+    ASSERT_TRUE(waitFor(isRevoked, 1500)) << "before the refresh has its answer";
+    refresh.get();
+    EXPECT_TRUE(isRevoked());
 }
 
 TEST(InboxClaims, LetAStrangerBeToldOfItsRevocationNowAndThen)
