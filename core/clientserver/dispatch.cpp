@@ -271,6 +271,17 @@ RequestThreads& largeRequestThreads()
     return *threads;
 }
 
+// Those of a whole fleet take many megabytes: whoever asks for them gets a worker, as for a
+// download. A booster's session goes on afterwards.
+bool isForImagingManifests(const BoosterRequest& request, const ZT::SslSocket& socket,
+                           const RequestSender& sender)
+{
+    return (request.type == BR_REQUEST_DOWNLOAD_FILE ||
+            request.type == BR_REQUEST_DOWNLOAD_FILE_2) &&
+           request.subType == kREQUEST_IMAGING_MANIFEST &&
+           !(sender.speaksForOthers && socket.staleCheck());
+}
+
 // On a thread of its own; the connection waits for the answer.
 void serveLargeRequest(const BoosterRequest& request, ZT::SslSocket* socket, TlsChannel& channel)
 {
@@ -356,7 +367,8 @@ void serverHandleRequest(ZT::SslSocket* socket)
             countRequest("tcp", request.type, Outcome::WrongSender);
         return ZT::SslSocket::closeAndDeleteSocket(socket);
     }
-    if (request.isWorkerPoolDownload()) {
+    if (request.isWorkerPoolDownload() ||
+        isForImagingManifests(request, *socket, channel.sender())) {
         startDownload(request, socket, channel.sender());
     } else if (request.payloadSize() > kSmallPayload) {
         serveLargeRequest(request, socket, channel);

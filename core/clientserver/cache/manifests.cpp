@@ -15,6 +15,8 @@ struct Manifests::Content {
 
 namespace {
 
+constexpr int kSameAnswerMs = 1000;
+
 TextsById toTexts(const std::unordered_map<quint32, QString>& texts)
 {
     return TextsById(texts.begin(), texts.end());
@@ -147,7 +149,13 @@ QByteArray ManifestCache::getImagingManifests() const
                           "inventory data)");
     // The number first: it follows its manifests, so that these are never older.
     const qint32 modelNumber = ServerDBCache::instance().getModelNumber();
-    return m_imaging.get()->toBytes(modelNumber);
+    const std::lock_guard lock(m_sentMutex);
+    if (m_sentModel != modelNumber || m_sentUntil.hasExpired()) {
+        m_sent = m_imaging.get()->toBytes(modelNumber);
+        m_sentModel = modelNumber;
+        m_sentUntil = QDeadlineTimer(kSameAnswerMs);
+    }
+    return m_sent;
 }
 
 bool ManifestCache::readModel(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle)

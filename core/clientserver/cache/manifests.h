@@ -7,6 +7,9 @@
 #include "clientserver/cache/imaging.h"
 #include "filesets/formats/manifest_blob.h"
 
+#include <QDeadlineTimer>
+
+#include <mutex>
 #include <optional>
 #include <unordered_set>
 
@@ -79,4 +82,10 @@ private:
     Snapshot<Manifests> m_manifests;
     Snapshot<ImagingManifests> m_imaging;
     std::optional<ImagingManifests> m_newImaging; // between the two calls of one cycle
+
+    // The last answer, for the others of a classroom: with a large fleet it takes long to write.
+    mutable std::mutex m_sentMutex;
+    mutable QByteArray m_sent;
+    mutable qint32 m_sentModel = 0;
+    mutable QDeadlineTimer m_sentUntil{0};
 };

@@ -1,5 +1,6 @@
 #include "clientserver/file_server/file_server.h"
 
+#include "clientserver/cache/manifests.h"
 #include "clientserver/cache/preferences.h"
 #include "clientserver/cache/server_db_cache.h"
 #include "clientserver/file_server/file_map.h"
@@ -16,6 +17,15 @@ class FileMapReset : public CycleStep {
         return true;
     }
 };
+
+void sendImagingManifests(Transfer& transfer)
+{
+    const QByteArray bytes = ManifestCache::instance().getImagingManifests();
+    BoosterReply header = transfer.header();
+    header.setSize(quint64(bytes.size()));
+    transfer.socket.setBandwidthLimit(0);                    // which is for files
+    (void)(transfer.write(header) && transfer.write(bytes)); // the connection ends either way
+}
 
 } // namespace
 
@@ -37,6 +47,8 @@ void workerThreadProcessRequest(ServerWorkItemNetwork& item)
                item.socket->socketDescriptor());
     item.socket->setBandwidthLimit(int(gPrefs()->bandwidthlimit()));
     Transfer transfer(item);
+    if (item.fork == kREQUEST_IMAGING_MANIFEST)
+        return sendImagingManifests(transfer);
     switch (item.requestType) {
     case BR_REQUEST_DOWNLOAD_ALL_FILESET_FILES:
         return workerThreadSendAllFilesetFiles(transfer);
