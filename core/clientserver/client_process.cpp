@@ -141,7 +141,7 @@ void followModelUpdates(ZTServerApplication& application,
                 else
                     ZT::SslServer::instance().pauseAccepting(true);
             } else if (message.subject == nats_subjects::kServerUpdateModelFinished) {
-                ServerDBCache::instance().markModelChanged();
+                noteModelUpdate(!message.data.isEmpty());
                 ZT::SslServer::instance().pauseAccepting(false);
             }
         },

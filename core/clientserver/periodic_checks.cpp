@@ -2,6 +2,7 @@
 
 #include "admindb/clients/client_updates.h"
 #include "admindb/locks.h"
+#include "admindb/settings/model_info.h"
 #include "admindb/settings/preferences.h"
 #include "clientserver/cache/preferences.h"
 #include "clientserver/cache/server_db_cache.h"
@@ -39,6 +40,7 @@ constexpr std::chrono::minutes kLongestRevertWithoutLock{1};
 using Clock = std::chrono::steady_clock;
 constexpr std::chrono::minutes kDoubt{10};
 std::atomic<Clock::time_point> doubtsPausesUntil{Clock::time_point::min()};
+std::atomic<bool> hasUncertainNotice{false};
 
 void onTerminate(int)
 {
@@ -130,6 +132,14 @@ void runCycle(const char* name, const std::function<void(const ZT::DatabaseConne
     }
 }
 
+void noteModelUpdate(bool isCertain)
+{
+    if (isCertain)
+        ServerDBCache::instance().markModelChanged();
+    else
+        hasUncertainNotice = true;
+}
+
 bool wasPausedForNothing()
 {
     return Clock::now() < doubtsPausesUntil.load();
@@ -217,11 +227,28 @@ void PeriodicChecks::end()
     QCoreApplication::exit(exitCode);
 }
 
-bool PeriodicChecks::isWorkDue() const
+void PeriodicChecks::followUncertainNotice()
+try {
+    if (!hasUncertainNotice.exchange(false))
+        return;
+    const qint32 model = loadModelInfo();
+    if (model == m_noticedModel && !m_restAfterNotice.hasExpired()) {
+        hasUncertainNotice = true; // the update may not be committed yet
+        return;
+    }
+    m_noticedModel = model;
+    m_restAfterNotice = QDeadlineTimer(kDoubt);
+    ServerDBCache::instance().markModelChanged();
+} catch (const std::exception&) {
+    hasUncertainNotice = true; // the next exchange tells why
+}
+
+bool PeriodicChecks::isWorkDue()
 {
     // Whatever is due now was due before, and would be tried every second.
     if (m_hasFailed && !m_nextExchange.hasExpired())
         return false;
+    followUncertainNotice();
     if (ServerDBCache::instance().isModelChanged()) {
         logMessage(kLogDebug, "handlePeriodicChecks, model update occurred");
         return true;

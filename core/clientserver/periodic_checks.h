@@ -24,7 +24,8 @@ public:
 private:
     void run();
     void end();
-    bool isWorkDue() const;
+    void followUncertainNotice();
+    bool isWorkDue();
     void exchangeWithDatabase();
 
     SmartGroupService& m_smartGroups;
@@ -33,12 +34,19 @@ private:
     QTimer m_timer;
     QDeadlineTimer m_nextExchange{0}; // not by the time of day, which may be set back
     bool m_hasFailed = false;         // the last cycle
+    qint32 m_noticedModel = 0;        // when an uncertain notice was followed last
+    QDeadlineTimer m_restAfterNotice{0};
 };
 
 // A cycle of the server's cache in a transaction of that name, which does `first` before it. See
 // `ServerDBCache::syncData` for `mayWait`.
 void runCycle(const char* name, const std::function<void(const ZT::DatabaseConnectionPtr&)>& first,
               bool mayWait = true);
+
+// A notice says that the model has been updated: the next check reads it. One that isn't certain
+// may be any device's doing, and reading takes long; without a new model it counts once in ten
+// minutes. Any thread may call.
+void noteModelUpdate(bool isCertain);
 
 // Whether nobody has updated the model in a pause of the last ten minutes. Any device can have the
 // bus ask for another, by an empty notice. Any thread may call.

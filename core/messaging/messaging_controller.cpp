@@ -9,6 +9,7 @@
 
 #include <QHash>
 #include <QRegularExpression>
+#include <QTimer>
 
 namespace msg {
 
@@ -373,22 +374,56 @@ void MessagingController::addEncryptedSubject(const QByteArray& pattern)
 
 namespace {
 
-// Any device can have the bus send empty notices without end. One that waits for the subscription's
-// thread stands for all that come meanwhile.
-std::function<void(const Message&)> queuedOnce(Subscription* subscription,
-                                               std::function<void(const Message&)> handler)
+// Any device can have the bus send empty notices without end, and what they ask for may keep a
+// server busy for seconds.
+class EmptyNotices {
+public:
+    explicit EmptyNotices(std::chrono::milliseconds rest) : m_rest(rest) {}
+
+    // Whether one waits already, which stands for this one as well. Any thread may call.
+    bool isOneWaiting() { return m_isWaiting.exchange(true); }
+
+    // The others for the subscription's thread.
+
+    // How long the one that waits has to: some come at once, and then one in each rest.
+    std::chrono::milliseconds pause()
+    {
+        const auto now = Clock::now();
+        m_restsUntil = std::max(m_restsUntil, now) + m_rest;
+        return std::chrono::ceil<std::chrono::milliseconds>(
+            std::max<Clock::duration>(m_restsUntil - now - kAtOnce * m_rest, {}));
+    }
+    void begin() { m_isWaiting = false; }
+
+private:
+    using Clock = std::chrono::steady_clock;
+    static constexpr int kAtOnce = 20;
+
+    const std::chrono::milliseconds m_rest;
+    std::atomic<bool> m_isWaiting{false};
+    Clock::time_point m_restsUntil; // in all, for those that have come
+};
+
+std::function<void(const Message&)> queued(Subscription* subscription,
+                                           std::chrono::milliseconds restAfterEmpty,
+                                           std::function<void(const Message&)> handler)
 {
-    return [=, isWaiting = std::make_shared<std::atomic<bool>>(false)](const Message& message) {
+    const auto empty = std::make_shared<EmptyNotices>(restAfterEmpty);
+    return [=](const Message& message) {
         const bool isEmpty = message.data.isEmpty() && message.replySubject().isEmpty() &&
                              message.subject == subscription->subject().subject;
-        if (isEmpty && isWaiting->exchange(true))
-            return;
-        const auto handle = [=] {
-            if (isEmpty)
-                *isWaiting = false;
-            handler(message);
-        };
-        QMetaObject::invokeMethod(subscription, handle, Qt::QueuedConnection);
+        if (!isEmpty) {
+            QMetaObject::invokeMethod(
+                subscription, [=] { handler(message); }, Qt::QueuedConnection);
+        } else if (!empty->isOneWaiting()) {
+            const auto handle = [=] {
+                empty->begin();
+                handler(message);
+            };
+            QMetaObject::invokeMethod(
+                subscription, [=] { QTimer::singleShot(empty->pause(), subscription, handle); },
+                Qt::QueuedConnection);
+        }
     };
 }
 
@@ -396,11 +431,11 @@ std::function<void(const Message&)> queuedOnce(Subscription* subscription,
 
 Subscription* subscribe(MessagingControllerBase& controller, const Subject& subject,
                         QObject* context, std::function<void(const Message&)> handler,
-                        Qt::ConnectionType type)
+                        Qt::ConnectionType type, std::chrono::milliseconds restAfterEmpty)
 {
     Subscription* const subscription = makeSubscription(subject).release();
     if (type == Qt::AutoConnection && subject.stream.isEmpty()) {
-        handler = queuedOnce(subscription, std::move(handler));
+        handler = queued(subscription, restAfterEmpty, std::move(handler));
         type = Qt::DirectConnection;
     }
     QObject::connect(subscription, &Subscription::messageReceived, context, std::move(handler),

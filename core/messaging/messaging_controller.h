@@ -10,6 +10,7 @@
 
 #include <nats/nats.h>
 
+#include <chrono>
 #include <functional>
 
 namespace gpb_server {
@@ -113,9 +114,13 @@ private:
 // Makes a subscription whose messages `handler` receives on the thread of `context`, which owns it.
 // With Qt::DirectConnection it receives them on the library's thread, whatever that of `context` is
 // waiting for.
+//
+// Any device can have the bus send empty notices. Otherwise than directly, the handler therefore
+// gets one for several that come quickly, and after the first twenty one in each `restAfterEmpty`.
 Subscription* subscribe(MessagingControllerBase& controller, const Subject& subject,
                         QObject* context, std::function<void(const Message&)> handler,
-                        Qt::ConnectionType type = Qt::AutoConnection);
+                        Qt::ConnectionType type = Qt::AutoConnection,
+                        std::chrono::milliseconds restAfterEmpty = std::chrono::seconds(30));
 
 // What everybody may know of the bus: the servers that the settings name, their CA and the name in
 // their certificate.

@@ -34,8 +34,9 @@ RestrictionManager::RestrictionManager(QObject* parent, msg::nats::MessagingCont
     if (controller) {
         for (const auto subject : {nats_subjects::kRestrictionsOperationStarted,
                                    nats_subjects::kRestrictionsOperationStopped})
-            msg::nats::subscribe(*controller, {{}, {}, subject}, this,
-                                 [this](const msg::Message&) { readLocks(); });
+            msg::nats::subscribe(
+                *controller, {{}, {}, subject}, this, [this](const msg::Message&) { readLocks(); },
+                Qt::AutoConnection, 1s);
         connect(controller, &msg::nats::MessagingController::connected, this,
                 &RestrictionManager::readLocks);
     }

@@ -11,6 +11,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr std::chrono::milliseconds kLastRetry = 900s;
+constexpr std::chrono::milliseconds kLeastPause = 1s; // any device can cause notices without end
 
 CrlAnswer downloadCrl(const QUrl& address)
 {
@@ -96,6 +97,7 @@ void RevocationRefresh::run(std::chrono::milliseconds firstRetry)
         QMetaObject::invokeMethod(
             this, [this, success] { emit finished(success); }, Qt::QueuedConnection);
         lock.lock();
+        m_wake.wait_for(lock, kLeastPause, [this] { return m_isEnding; });
         m_wake.wait_for(lock, pause, isCalled);
     }
 }

@@ -38,8 +38,10 @@ ApplicationController::ApplicationController(msg::nats::MessagingController& bus
     // These three reach us through the event loop, and so after the revisions are loaded.
     connect(&bus, &msg::nats::MessagingController::connected, this,
             &ApplicationController::onConnected, Qt::QueuedConnection);
-    msg::nats::subscribe(bus, {{}, {}, nats_subjects::kServerUpdateModelFinishedFilesetsBuild},
-                         this, [this](const msg::Message&) { onModelUpdate(); });
+    msg::nats::subscribe(
+        bus, {{}, {}, nats_subjects::kServerUpdateModelFinishedFilesetsBuild}, this,
+        [this](const msg::Message&) { onModelUpdate(); }, Qt::AutoConnection,
+        std::chrono::milliseconds(0)); // it has a rule of its own
     m_idleNoticeRest.setSingleShot(true);
     m_idleNoticeRest.callOnTimeout(this, [this] {
         if (std::exchange(m_isNoticeWaiting, false))

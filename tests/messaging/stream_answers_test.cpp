@@ -155,6 +155,16 @@ TEST_F(StreamAnswers, ThatAreEmptyDontPileUp)
     const int before = handled;
     flood(1);
     EXPECT_TRUE(waitFor([&] { return handled > before; }));
+
+    // However slowly they come.
+    const auto comes = [&] {
+        const int last = handled;
+        flood(1);
+        return waitFor([&] { return handled > last; }, 1000);
+    };
+    while (handled < 50 && comes()) {
+    }
+    EXPECT_LT(handled, 50);
 }
 
 } // namespace

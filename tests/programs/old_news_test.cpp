@@ -70,6 +70,30 @@ TEST(OldNews, EndsWithTheNextCycles)
     EXPECT_EQ(secretForDevice(server), "second second");
 }
 
+TEST(OldNews, OfAModelIsntReadAgainForEveryEmptyNotice)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    ClientServer server;
+    server.start();
+    const auto readings = [&] { return server.process->log().count("model update occurred"); };
+    const auto bringsAReading = [&](int milliseconds) {
+        const auto before = readings();
+        return waitFor(
+            [&] {
+                server.bus.publish(nats_subjects::kServerUpdateModelFinished, "");
+                return readings() > before;
+            },
+            milliseconds);
+    };
+    EXPECT_TRUE(bringsAReading(20'000));
+    EXPECT_FALSE(bringsAReading(5000));
+    server.database().run("INSERT INTO admin.name_value_pair (name, value) VALUES "
+                          "('model_info', '\\x0863') ON CONFLICT (name) DO UPDATE "
+                          "SET value = EXCLUDED.value");
+    EXPECT_TRUE(bringsAReading(20'000));
+}
+
 TEST(OldNews, OfAWipeIsToldAgainAfterARestartUntilTheClientIsBack)
 {
     if (!inOwnFolders(Network::Own))
