@@ -111,3 +111,40 @@ TEST(Senders, ShareOneBudgetOnTheBus)
         EXPECT_LT(peakMemoryMiB(*server.process) - before, 64 + 80) << round;
     }
 }
+
+TEST(Senders, OfQuestionsForAllImagingManifestsKeepNobodyWaiting)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    ClientServer server;
+    for (const int client : {101, 102}) {
+        server.addClient(client);
+        const QString name = "device" + QString::number(client);
+        server.issue(name, "M" + QString::number(client));
+        server.addRow(name, client);
+    }
+    gpb_client::UserManifestResponse model;
+    for (int i = 0; i < 50'000; ++i) {
+        gpb_client::UserManifest& manifest = *model.add_manifests();
+        manifest.set_model_number(2);
+        manifest.set_user_id(1000 + quint64(i));
+        manifest.add_macaddresses("00:00:00:00:" + std::to_string(i));
+        manifest.add_imagingfilesets()->set_revision_id(7);
+    }
+    server.database().run(
+        fillText("INSERT INTO admin.name_value_pair (name, value) VALUES ('%1', '\\x%2'), "
+                 "('model_info', '\\x0802')",
+                 userManifestResponseCacheKey(), serializeToByteArray(model).toHex()));
+    server.start();
+    std::vector<std::unique_ptr<QSslSocket>> asking;
+    for (int i = 0; i < 60; ++i)
+        asking.push_back(server.connect("device101"));
+    for (const auto& socket : asking) {
+        socket->write(requestBytes("dlFI").replace(13, 1, "I"));
+        socket->waitForBytesWritten();
+    }
+    QElapsedTimer clock;
+    clock.start();
+    EXPECT_EQ(server.logOnOverTls("device102", 102), 102u);
+    EXPECT_LT(clock.elapsed(), 5000);
+}
