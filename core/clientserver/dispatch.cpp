@@ -63,6 +63,16 @@ constexpr quint32 kSmallPayload = 8 << 10;
 constexpr int kLargeRequestsOfDevice = 2; // that wait or are being served
 constexpr int kLargeRequestsOfBooster = 64;
 
+// Small ones whose answer takes as long: it is read from files, or lists all machines that are to
+// get an image. They are never refused: a whole room that is being imaged may share a certificate.
+bool isCostly(const BoosterRequest& request)
+{
+    return request.type == BR_SERVER_GET_RESTRICTIONS ||
+           ((request.type == BR_REQUEST_DOWNLOAD_FILE_2 ||
+             request.type == BR_REQUEST_DOWNLOAD_FILE) &&
+            request.subType == kREQUEST_IMAGING_MANIFEST);
+}
+
 constexpr int kEndMs = 5000;
 
 constexpr int kDownloadsPerLogLine = 500;
@@ -293,10 +303,13 @@ void serveLargeRequest(const BoosterRequest& request, ZT::SslSocket* socket, Tls
         ZT::SslSocket::Resume resume;
     };
     const RequestSender sender = channel.sender();
-    auto share =
-        shares->take(sender.serialNumber, 1,
-                     sender.speaksForOthers ? kLargeRequestsOfBooster : kLargeRequestsOfDevice);
-    if (!share) {
+    const bool isLarge = request.payloadSize() > kSmallPayload;
+    PeerShares<QByteArray>::Share share;
+    if (isLarge)
+        share =
+            shares->take(sender.serialNumber, 1,
+                         sender.speaksForOthers ? kLargeRequestsOfBooster : kLargeRequestsOfDevice);
+    if (isLarge && !share) {
         static LogThrottle throttle;
         throttle.log(kLogWarn, "Too many large requests from %1, refusing one of type %2",
                      channel.peerAddress().toString(), fourCharCodeToString(request.type));
@@ -370,7 +383,7 @@ void serverHandleRequest(ZT::SslSocket* socket)
     if (request.isWorkerPoolDownload() ||
         isForImagingManifests(request, *socket, channel.sender())) {
         startDownload(request, socket, channel.sender());
-    } else if (request.payloadSize() > kSmallPayload) {
+    } else if (request.payloadSize() > kSmallPayload || isCostly(request)) {
         serveLargeRequest(request, socket, channel);
     } else {
         const Outcome outcome = guarded(__func__, request.type,

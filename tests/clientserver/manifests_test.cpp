@@ -8,6 +8,10 @@
 #include "support/message_text.h"
 #include "support/smart_groups.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 namespace {
 
 using gpb_client::UserManifest;
@@ -519,6 +523,31 @@ TEST(Restrictions, TheNearestPolicyOfEachBundleCounts)
     EXPECT_EQ(school.restrictions(1, "booster"), fillText("kiosk2 %1 near", near));
     EXPECT_EQ(school.restrictions(2, "booster"),
               fillText("kiosk2 %1 far, kiosk2 %2 near", far, near));
+}
+
+TEST(Restrictions, KeepNobodyElseWaiting)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    School school;
+    const quint32 policy = makeFileset(school.database(), "Policy");
+    uploadFile(school.database(), policy, policyFile({kKiosk}));
+    associate(school.database(), 1001, policy);
+    school.publish();
+
+    // Whoever reads this waits until somebody writes to it.
+    const QString container = filesetsZtFolderPath(serverPaths().dataFolder, policy);
+    ASSERT_TRUE(QFile::remove(container));
+    ASSERT_EQ(mkfifo(qPrintable(container), 0600), 0);
+    const auto slow = school.send("ZTgr user_id=1001", "a");
+    int pipe = -1;
+    ASSERT_TRUE(waitFor([&] {
+        pipe = open(qPrintable(container), O_WRONLY | O_NONBLOCK);
+        return pipe >= 0;
+    }));
+    EXPECT_TRUE(ClientServer::isAnswered(*school.connect("b"), "ZBHB"));
+    close(pipe);
+    EXPECT_EQ(School::restOf(*slow), QByteArray());
 }
 
 TEST(Restrictions, APolicyThatCannotBeReadFailsTheRequestAndIsLeftAlone)
