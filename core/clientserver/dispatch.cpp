@@ -63,16 +63,6 @@ constexpr quint32 kSmallPayload = 8 << 10;
 constexpr int kLargeRequestsOfDevice = 2; // that wait or are being served
 constexpr int kLargeRequestsOfBooster = 64;
 
-// Small ones whose answer takes as long: it is read from files, or lists all machines that are to
-// get an image. They are never refused: a whole room that is being imaged may share a certificate.
-bool isCostly(const BoosterRequest& request)
-{
-    return request.type == BR_SERVER_GET_RESTRICTIONS ||
-           ((request.type == BR_REQUEST_DOWNLOAD_FILE_2 ||
-             request.type == BR_REQUEST_DOWNLOAD_FILE) &&
-            request.subType == kREQUEST_IMAGING_MANIFEST);
-}
-
 constexpr int kEndMs = 5000;
 
 constexpr int kDownloadsPerLogLine = 500;
@@ -383,7 +373,8 @@ void serverHandleRequest(ZT::SslSocket* socket)
     if (request.isWorkerPoolDownload() ||
         isForImagingManifests(request, *socket, channel.sender())) {
         startDownload(request, socket, channel.sender());
-    } else if (request.payloadSize() > kSmallPayload || isCostly(request)) {
+    } else if (request.payloadSize() > kSmallPayload ||
+               request.type == BR_SERVER_GET_RESTRICTIONS) { // which are read from files
         serveLargeRequest(request, socket, channel);
     } else {
         const Outcome outcome = guarded(__func__, request.type,
