@@ -323,6 +323,37 @@ TEST_F(Reports, OfOneClientTakeLimitedRoomHoweverManyCyclesFail)
     EXPECT_EQ(stored(), "10=3");
 }
 
+// The database may be away for a night, and then the whole fleet logs on.
+TEST_F(Reports, OfAllClientsTakeLimitedRoom)
+{
+    ServerDBCache small(64 << 10);
+    const auto exchange = [&](bool commits) {
+        ZT::DatabaseTransaction transaction("test", database.connection());
+        Cycle cycle = small.syncData();
+        if (!commits) {
+            EXPECT_TRUE(small.updateFilesetStatus(101, status(10, 3)));
+            return;
+        }
+        transaction.commit();
+        cycle.committed();
+    };
+    exchange(true);
+    auto large = status(10, 4, "scripts { file_id: 1 }");
+    large.mutable_scripts(0)->set_script_path(std::string(40 << 10, 'x'));
+    EXPECT_TRUE(small.updateFilesetStatus(101, large));
+    EXPECT_FALSE(small.updateFilesetStatus(102, large));
+    EXPECT_FALSE(small.replaceFilesetStatuses(102, {{10, large}}));
+    EXPECT_TRUE(small.replaceFilesetStatuses(101, {{10, large}})); // in place of the one before
+
+    // What a newer report has replaced takes no room, however many cycles fail.
+    for (int failed = 0; failed < 5; ++failed)
+        exchange(false);
+    EXPECT_TRUE(small.updateFilesetStatus(102, large));
+    EXPECT_FALSE(small.updateFilesetStatus(101, large));
+    exchange(true);
+    EXPECT_TRUE(small.updateFilesetStatus(101, large));
+}
+
 TEST_F(Reports, OfUnknownIdsShareTheRoomOfOneClient)
 {
     sync();

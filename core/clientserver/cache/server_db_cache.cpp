@@ -3,6 +3,7 @@
 #include "clientserver/cache/preferences.h"
 #include "messaging/client_certificates.h"
 #include "runtime/db/database_mgr.h"
+#include "runtime/host/machine.h"
 #include "runtime/log.h"
 #include "runtime/names/platforms.h"
 #include "runtime/singleton.h"
@@ -14,13 +15,7 @@ namespace {
 constexpr int kDefaultUpgradeErrorThreshold = 10;
 
 constexpr qint64 kMostReportBytes = 8 << 20;
-constexpr qint64 kEntryBytes = 128; // what a map takes for a report besides the report itself
 constexpr ucgid_t kUnknownIds = 0;
-
-qint64 bytesOf(const gpb_client::FilesetStatus* status)
-{
-    return status ? qint64(status->SpaceUsedLong()) + kEntryBytes : 0;
-}
 
 // What a cycle is writing counts as well: it may come back.
 template <typename Map>
@@ -61,7 +56,14 @@ bool takesNewName(const VersionInfo& version)
 
 } // namespace
 
-ServerDBCache::ServerDBCache() : m_certificates(std::make_shared<msg::ClientCertificates>()) {}
+ServerDBCache::ServerDBCache(qint64 mostWaiting)
+    : m_certificates(std::make_shared<msg::ClientCertificates>()), m_mostWaiting(mostWaiting)
+{}
+
+qint64 ServerDBCache::usualMostWaiting()
+{
+    return std::max(qint64(totalMemoryBytes() / 4), qint64(256) << 20);
+}
 
 ServerDBCache& ServerDBCache::instance()
 {
@@ -174,10 +176,19 @@ bool ServerDBCache::addNewClient(const ClientReport& device)
     return m_newcomers.add(std::move(newcomer));
 }
 
+bool ServerDBCache::hasRoomForAll(qint64 bytes) const
+{
+    return bytes <= 0 ||
+           m_collected.allReportBytes + m_written.allReportBytes + bytes <= m_mostWaiting;
+}
+
 bool ServerDBCache::takeRoom(ucgid_t client, qint64 bytes)
 {
-    return addWithin(kMostReportBytes, m_collected.reportBytes, m_written.reportBytes, client,
-                     bytes);
+    if (!hasRoomForAll(bytes) ||
+        !addWithin(kMostReportBytes, m_collected.reportBytes, m_written.reportBytes, client, bytes))
+        return false;
+    m_collected.allReportBytes += bytes;
+    return true;
 }
 
 void ServerDBCache::updateUserStatus(ucgid_t id, qint32 modelNumber, const QHostAddress& address)
@@ -185,7 +196,7 @@ void ServerDBCache::updateUserStatus(ucgid_t id, qint32 modelNumber, const QHost
     const bool isKnown = isKnownClient(id); // an imaging client may name any id
     const std::lock_guard lock(m_cacheLock);
     auto& waiting = m_collected.userStatusMap;
-    if (isKnown || waiting.contains(id) || takeRoom(kUnknownIds, kEntryBytes)) {
+    if (isKnown || waiting.contains(id) || takeRoom(kUnknownIds, kReportPlaceBytes)) {
         ClientCheckIn& checkIn = waiting[id];
         const quint32 known = address.toIPv4Address();
         checkIn = {id, quint32(modelNumber), known ? known : checkIn.address};
@@ -195,10 +206,10 @@ void ServerDBCache::updateUserStatus(ucgid_t id, qint32 modelNumber, const QHost
 bool ServerDBCache::updateFilesetStatus(ucgid_t id, gpb_client::FilesetStatus status)
 {
     const bool isKnown = isKnownClient(id);
-    const qint64 bytes = bytesOf(&status);
+    const qint64 bytes = bytesOf(status);
     const std::lock_guard lock(m_cacheLock);
-    const qint64 freed = bytesOf(m_collected.statuses.find(id, status.fs_revision_id()));
-    if (!takeRoom(isKnown ? id : kUnknownIds, bytes - freed))
+    const auto* const earlier = m_collected.statuses.find(id, status.fs_revision_id());
+    if (!takeRoom(isKnown ? id : kUnknownIds, bytes - (earlier ? bytesOf(*earlier) : 0)))
         return false;
     m_collected.statuses.updateFilesetStatus(id, std::move(status));
     return true;
@@ -207,15 +218,19 @@ bool ServerDBCache::updateFilesetStatus(ucgid_t id, gpb_client::FilesetStatus st
 bool ServerDBCache::replaceFilesetStatuses(ucgid_t id, ReportedStatuses statuses)
 {
     const bool isKnown = isKnownClient(id);
-    qint64 bytes = kEntryBytes;
+    qint64 bytes = kReportPlaceBytes;
     for (const auto& [revision, status] : statuses)
-        bytes += bytesOf(&status);
+        bytes += bytesOf(status);
     ReportedStatuses earlier; // freed after the lock
     const std::lock_guard lock(m_cacheLock);
-    if (isKnown ? bytes > kMostReportBytes : !takeRoom(kUnknownIds, bytes))
+    if (isKnown) { // all else of the client goes
+        qint64& taken = m_collected.reportBytes[id];
+        if (bytes > kMostReportBytes || !hasRoomForAll(bytes - taken))
+            return false;
+        m_collected.allReportBytes += bytes - std::exchange(taken, bytes);
+    } else if (!takeRoom(kUnknownIds, bytes)) {
         return false;
-    if (isKnown)
-        m_collected.reportBytes[id] = bytes; // all else of the client goes
+    }
     earlier = m_collected.statuses.replaceFilesetStatuses(id, std::move(statuses));
     return true;
 }

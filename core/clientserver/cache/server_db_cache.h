@@ -42,7 +42,8 @@ class ServerDBCache : public QObject {
     Q_OBJECT
 public:
     static ServerDBCache& instance();
-    ServerDBCache();
+    // `mostWaiting` are the bytes of reports that wait, those of all clients together.
+    explicit ServerDBCache(qint64 mostWaiting = usualMostWaiting());
 
     // Clients
 
@@ -77,7 +78,8 @@ public:
     void queuePriorNameClear(ucgid_t id, const QString& priorName);
 
     // Reports: each takes the place of the one before, and the next cycle writes the last. What
-    // waits of one client may take 8 MiB, and as much that of all unknown ids together. A report
+    // waits of one client may take 8 MiB, and as much that of all unknown ids together; that of all
+    // clients a quarter of the machine's memory, since a database can be away for hours. A report
     // beyond that isn't kept, and gives false.
 
     void updateUserStatus(ucgid_t id, qint32 modelNumber, const QHostAddress& address);
@@ -142,8 +144,9 @@ private:
         std::unordered_map<QString, ucgid_t> firstClients;
         std::unordered_map<ucgid_t, ClientCheckIn> userStatusMap;
         StatusReports statuses;
-        // May count too much after a failed cycle, never too little.
-        std::unordered_map<ucgid_t, qint64> reportBytes; // by client; all unknown ids under 0
+        // By client; all unknown ids under 0, where it may be too much after a failed cycle.
+        std::unordered_map<ucgid_t, qint64> reportBytes;
+        qint64 allReportBytes = 0;
 
         void addOlder(Collected&& older);
     };
@@ -153,7 +156,9 @@ private:
         gpb_server::DjangoServerData mdm;
     };
 
-    // Under `m_cacheLock`.
+    static qint64 usualMostWaiting();
+    // Both under `m_cacheLock`.
+    bool hasRoomForAll(qint64 bytes) const;
     bool takeRoom(ucgid_t client, qint64 bytes);
 
     void queueNewcomer(const ClientReport& device, const RequestSender& sender);
@@ -181,6 +186,7 @@ private:
     std::atomic<bool> m_modelChanged{true};
     UpgradeBatches m_upgradeBatches;
 
+    const qint64 m_mostWaiting;
     // Held for moments: never while asking the database or anybody else.
     mutable std::mutex m_cacheLock;
     Collected m_collected;

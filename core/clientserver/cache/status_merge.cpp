@@ -74,6 +74,24 @@ private:
 
 } // namespace
 
+qint64 bytesOf(const gpb_client::FilesetStatus& status)
+{
+    return qint64(status.SpaceUsedLong()) + kReportPlaceBytes;
+}
+
+qint64 StatusReports::bytesOfClient(ucgid_t client) const
+{
+    const auto full = fullStatusMap.find(client);
+    const auto& map = full != fullStatusMap.end() ? fullStatusMap : singleFilesetStatusMap;
+    const auto statuses = map.find(client);
+    if (statuses == map.end())
+        return 0;
+    qint64 bytes = full != fullStatusMap.end() ? kReportPlaceBytes : 0;
+    for (const auto& [revision, status] : statuses->second)
+        bytes += bytesOf(status);
+    return bytes;
+}
+
 const gpb_client::FilesetStatus* StatusReports::find(ucgid_t client, quint32 revision) const
 {
     for (const auto* map : {&fullStatusMap, &singleFilesetStatusMap}) {

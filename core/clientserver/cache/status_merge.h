@@ -11,12 +11,17 @@
 
 using ReportedStatuses = std::unordered_map<quint32, gpb_client::FilesetStatus>; // by revision
 
+// What a report takes in memory, and its place in a map alone.
+constexpr qint64 kReportPlaceBytes = 128;
+qint64 bytesOf(const gpb_client::FilesetStatus& status);
+
 // What clients have reported between two cycles. A client stands in one of the two maps.
 struct StatusReports {
     std::unordered_map<ucgid_t, ReportedStatuses> fullStatusMap; // all that the client holds
     std::unordered_map<ucgid_t, ReportedStatuses> singleFilesetStatusMap;
 
     const gpb_client::FilesetStatus* find(ucgid_t client, quint32 revision) const; // may be null
+    qint64 bytesOfClient(ucgid_t client) const;
     void updateFilesetStatus(ucgid_t client, gpb_client::FilesetStatus status);
     // Gives the client's earlier reports back, for the caller to free where it suits.
     ReportedStatuses replaceFilesetStatuses(ucgid_t client, ReportedStatuses statuses);

@@ -96,11 +96,14 @@ void ServerDBCache::Collected::addOlder(Collected&& older)
         if (newer.address == 0) // not known
             newer.address = checkIn.address;
     }
-    for (const auto& [client, bytes] : older.reportBytes) {
-        if (client == 0 || !statuses.fullStatusMap.contains(client))
-            reportBytes[client] += bytes;
-    }
     statuses.addOlder(std::move(older.statuses));
+    for (const auto& [client, bytes] : older.reportBytes) {
+        qint64& taken = reportBytes[client];
+        const qint64 before = taken;
+        // Of a client that has reported meanwhile the older reports may have gone.
+        taken = client == 0 || before == 0 ? before + bytes : statuses.bytesOfClient(client);
+        allReportBytes += taken - before;
+    }
 }
 
 bool ServerDBCache::lockCycle(const ZT::DatabaseConnectionPtr& connection, bool mayWait)
