@@ -10,6 +10,7 @@ namespace {
 
 constexpr const char* kComponentInformation = "component information";
 constexpr const char* kReportDefinition = "report definition";
+constexpr std::chrono::milliseconds kTimeOfRecord{100};
 
 } // namespace
 
@@ -36,9 +37,12 @@ NetworkReply InventoryClient::updateOrCreateClient(const QVariantList& records,
     const QString path =
         fillText("client/update_or_create/?model_name=%1&ios_type=%2&already_locked=%3",
                  encodeForUrl(className), encodeForUrl(iosType), int(alreadyLocked));
-    const RestCall call{.verb = "POST", .path = path, .body = toJsonBody(toRestVariant(records))};
-    if (className == ZTIDesktopClient::className())
+    RestCall call{.verb = "POST", .path = path, .body = toJsonBody(toRestVariant(records))};
+    if (className == ZTIDesktopClient::className()) {
+        // A console waits for it. Only thousands of records may take minutes.
+        call.timeout = kDefaultTransferTimeout + records.size() * kTimeOfRecord;
         return this->call(call);
+    }
     std::vector<ucgid_t> clients;
     for (const QVariant& record : records)
         clients.push_back(record.toMap().value(QStringLiteral("zephtor_id")).toULongLong());

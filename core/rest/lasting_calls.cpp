@@ -251,10 +251,13 @@ NetworkReply callUntilAnswered(LastingCall call)
 {
     auto* const firstTry = new NetworkReplyWrapper;
     try {
-        return waitForResult(firstTry, [&] {
-            firstTry->moveToThread(NetworkManager::instance().thread());
-            add(call, firstTry);
-        });
+        return waitForResult(
+            firstTry,
+            [&] {
+                firstTry->moveToThread(NetworkManager::instance().thread());
+                add(call, firstTry);
+            },
+            call.longestWait);
     } catch (const std::runtime_error& error) {
         NetworkReply failure;
         failure.error = QString::fromUtf8(error.what());

@@ -28,6 +28,8 @@ struct LastingCall {
     QString failure = {}; // for the log, before the reason; without it the path is named
     // Once it is answered, refused or withdrawn. On the network's thread, which mustn't wait.
     std::function<void()> ended = {};
+    // So long `callUntilAnswered` waits for a service that is slow, or silent. The call goes on.
+    std::chrono::seconds longestWait{60};
 };
 
 // Waits for the first try, and gives its result: after a failure that can pass, the call is made

@@ -72,6 +72,20 @@ TEST_F(LastingCalls, ArriveWhateverTheServiceAnswersAtFirst)
     EXPECT_TRUE(waitFor([&] { return taken("POST absent/x").size() == 1; }));
 }
 
+TEST_F(LastingCalls, KeepNobodyWaitingForASilentService)
+{
+    const RestClient& silent = service("silent");
+    companion.change("POST *", {{"delay", 5}});
+    std::atomic<bool> hasEnded{false};
+    LastingCall call = post(silent, "x");
+    call.longestWait = std::chrono::seconds(1);
+    call.ended = [&] { hasEnded = true; };
+    EXPECT_TRUE(callUntilAnswered(call).failed());
+    EXPECT_FALSE(hasEnded);
+    EXPECT_TRUE(waitFor([&] { return hasEnded.load(); }));
+    EXPECT_EQ(taken("POST silent/x").size(), 1);
+}
+
 TEST_F(LastingCalls, EndWithARefusal)
 {
     const RestClient& one = service("one");
