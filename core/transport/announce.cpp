@@ -13,8 +13,17 @@ struct BonjourServiceRegister::Registration {
             DNSServiceRefDeallocate(service); // withdraws the announcement
     }
 
+    // Also when the daemon has gone.
+    static void onReply(DNSServiceRef, DNSServiceFlags, DNSServiceErrorType error, const char*,
+                        const char*, const char*, void* registration)
+    {
+        if (error != kDNSServiceErr_NoError)
+            static_cast<Registration*>(registration)->hasFailed = true;
+    }
+
     DNSServiceRef service = nullptr;
     std::unique_ptr<QSocketNotifier> notifier;
+    bool hasFailed = false;
 };
 
 BonjourServiceRegister::BonjourServiceRegister(QObject* parent) : QObject(parent) {}
@@ -34,27 +43,34 @@ void BonjourServiceRegister::registerService(const QString& name, const QString&
 void BonjourServiceRegister::registerService(const QString& name, const QString& type,
                                              const QString& domain, quint16 port)
 {
-    // The library calls back even where nobody wants to know what it has registered.
-    const DNSServiceRegisterReply ignore = [](auto...) {};
-    const QByteArray nameText = name.toUtf8();
-    const QByteArray domainText = domain.toUtf8();
+    m_service = {name, type, domain, port};
+    announce();
+}
+
+void BonjourServiceRegister::announce()
+{
+    const QByteArray name = m_service.name.toUtf8();
+    const QByteArray domain = m_service.domain.toUtf8();
     m_registration = std::make_unique<Registration>();
     DNSServiceRef& service = m_registration->service;
-    if (DNSServiceRegister(
-            &service, 0, 0, name.isNull() ? nullptr : nameText.constData(),
-            type.toUtf8().constData(), domain.isEmpty() ? nullptr : domainText.constData(), nullptr,
-            qToBigEndian(port), 0, nullptr, ignore, nullptr) != kDNSServiceErr_NoError) {
+    if (DNSServiceRegister(&service, 0, 0, m_service.name.isNull() ? nullptr : name.constData(),
+                           m_service.type.toUtf8().constData(),
+                           domain.isEmpty() ? nullptr : domain.constData(), nullptr,
+                           qToBigEndian(m_service.port), 0, nullptr, &Registration::onReply,
+                           m_registration.get()) != kDNSServiceErr_NoError) {
         service = nullptr;
-        return;
+        return m_retry.later();
     }
-    const int descriptor = DNSServiceRefSockFD(service);
-    if (descriptor < 0)
-        return;
+    m_retry.reset();
     auto& notifier = m_registration->notifier;
-    notifier = std::make_unique<QSocketNotifier>(descriptor, QSocketNotifier::Read);
+    notifier =
+        std::make_unique<QSocketNotifier>(DNSServiceRefSockFD(service), QSocketNotifier::Read);
     connect(notifier.get(), &QSocketNotifier::activated, this, [this] {
-        // After an error the descriptor would stay readable for ever.
-        if (DNSServiceProcessResult(m_registration->service) != kDNSServiceErr_NoError)
-            m_registration->notifier->setEnabled(false);
+        if (DNSServiceProcessResult(m_registration->service) == kDNSServiceErr_NoError &&
+            !m_registration->hasFailed)
+            return;
+        // The descriptor would stay readable for ever.
+        m_registration->notifier->setEnabled(false);
+        m_retry.later();
     });
 }

@@ -1,6 +1,8 @@
-// Makes a server findable on the local network, through the system's DNS-SD daemon. Without a
-// daemon nothing is announced, and nothing else happens.
+// Makes a server findable on the local network, through the system's DNS-SD daemon: as soon as
+// there is one, and again after its restart.
 #pragma once
+
+#include "runtime/try_again.h"
 
 #include <QObject>
 
@@ -19,6 +21,17 @@ public:
                          quint16 port);
 
 private:
+    struct Service {
+        QString name;
+        QString type;
+        QString domain;
+        quint16 port = 0;
+    };
     struct Registration;
+
+    void announce();
+
+    Service m_service;
     std::unique_ptr<Registration> m_registration;
+    TryAgain m_retry{this, [this] { announce(); }};
 };

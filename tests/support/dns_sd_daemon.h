@@ -11,12 +11,14 @@ public:
     {
         m_bus.start();
         m_bus.write("avahi.conf", "[server]\nhost-name=test\n");
-        m_daemon.start("unshare",
-                       {geteuid() == 0 ? "-mn" : "-rmn", "sh", "-c",
-                        "mount -t tmpfs none /run && mkdir /run/avahi-daemon && ip link set lo up "
-                        "&& exec avahi-daemon --no-drop-root --no-chroot --no-rlimits -f " +
-                            m_bus.path("avahi.conf")});
-        EXPECT_TRUE(waitFor([&] { return !browse("_any._tcp").isNull(); }));
+        startDaemon();
+    }
+
+    void restart()
+    {
+        m_daemon.terminate();
+        m_daemon.waitForFinished();
+        startDaemon();
     }
 
     ~DnsSdDaemon()
@@ -35,6 +37,16 @@ public:
     }
 
 private:
+    void startDaemon()
+    {
+        m_daemon.start("unshare",
+                       {geteuid() == 0 ? "-mn" : "-rmn", "sh", "-c",
+                        "mount -t tmpfs none /run && mkdir /run/avahi-daemon && ip link set lo up "
+                        "&& exec avahi-daemon --no-drop-root --no-chroot --no-rlimits -f " +
+                            m_bus.path("avahi.conf")});
+        EXPECT_TRUE(waitFor([&] { return !browse("_any._tcp").isNull(); }));
+    }
+
     SystemBus m_bus;
     QProcess m_daemon;
 };
