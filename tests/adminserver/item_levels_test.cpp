@@ -113,6 +113,12 @@ const std::vector<Case> kOnGroups{
 const std::vector<Case> kOnFilesets{
     {ZTS_ASSOCIATION_BATCH_CREATE, 2,
      asIs({}, bytesOf<Associations>("associations { user_id: 20 fileset_or_group_id: 401 }"))},
+    {ZTS_ASSOCIATION_BATCH_CREATE, 2,
+     asIs({}, bytesOf<Associations>("associations { user_id: 20 fileset_or_group_id: 410 "
+                                    "pinned_fileset_revisions: 401 }"))},
+    {ZTS_ASSOCIATION_BATCH_EDIT, 2,
+     asIs({}, bytesOf<Associations>("associations { id: 710 user_id: 10 fileset_or_group_id: 410 "
+                                    "pinned_fileset_revisions: 401 }"))},
     {ZTS_SET_FILESET_DEPENDENCIES, 1,
      asIs({401},
           bytesOf<FilesetDependencies>("filesetAndRevisionId { filesetId: 401 revisionId: 401 }"))},

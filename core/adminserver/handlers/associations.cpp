@@ -41,6 +41,28 @@ void requireKeysOfKinds(ZT::AdminRequestData& request, const ZT::DatabaseConnect
     }
 }
 
+// What is pinned already may stay, also when it is hidden.
+std::vector<ObjectKey> newPinsIn(const ZT::DatabaseConnectionPtr& connection,
+                                 const Associations& wanted)
+{
+    std::vector<quint32> ids;
+    for (const Association& association : wanted.associations()) {
+        if (!association.pinned_fileset_revisions().empty())
+            ids.push_back(association.id());
+    }
+    std::vector<ObjectKey> pins;
+    if (ids.empty())
+        return pins;
+    AssociationsById stored = dbAssociationsGetAllItems(connection, {.ids = ids});
+    for (const Association& association : wanted.associations()) {
+        for (const quint32 revision : association.pinned_fileset_revisions()) {
+            if (!stored[association.id()].pinned_fileset_revisions.contains(revision))
+                pins.push_back({KeyType::FilesetRevision, revision});
+        }
+    }
+    return pins;
+}
+
 // The answer to a request for a list.
 class VisibleAssociations {
 public:
@@ -101,6 +123,8 @@ void batchCreateAssociations(ZT::AdminRequestData& request,
         targets.insert({KeyType::Fileset, association.fileset_or_group_id()});
         for (const quint32 driver : association.windrvfsids())
             targets.insert({KeyType::Fileset, driver});
+        for (const quint32 revision : association.pinned_fileset_revisions())
+            targets.insert({KeyType::FilesetRevision, revision});
     }
     request.requireLevel(connection, {items.begin(), items.end()}, AdminPermissionLevel::Change);
     request.requireLevel(connection, {targets.begin(), targets.end()}, AdminPermissionLevel::Read);
@@ -134,6 +158,7 @@ void batchEditAssociations(ZT::AdminRequestData& request,
     }
     request.requireLevel(connection, keys, AdminPermissionLevel::Change);
     requireKeysOfKinds(request, connection, keys);
+    request.requireLevel(connection, newPinsIn(connection, wanted), AdminPermissionLevel::Read);
 
     Associations& modified = *request.changePacket.mutable_associations();
     const bool isWhole = dbAssociationsModifyMulti(connection, wanted, modified);

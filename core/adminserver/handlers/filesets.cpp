@@ -99,8 +99,15 @@ void getFilesetGroupInfo(ZT::AdminRequestData& request, const ZT::DatabaseConnec
     const auto read = kind == ItemType::Fileset ? dbFilesetGetFilesetDataForID
                                                 : dbFilesetGetFilesetGroupDataForID;
     request.reply.set_result(read(connection, id, request.session.userIds, data));
-    if (request.reply.result() == kDone)
-        request.setReplyMessage(data);
+    if (request.reply.result() != kDone)
+        return;
+    // Consoles ask about whatever others change, also when it is hidden from them.
+    if (dbHighestAdminLevel(connection, {{KeyType::Fileset, id}}, request.session.userIds) >
+        AdminPermissionLevel::Read) {
+        for (gpb_server::FilesetRevisionInfo& revision : *data.mutable_revisions())
+            revision.set_propertiesxml(""); // they hold its scripts
+    }
+    request.setReplyMessage(data);
 }
 
 void getFilesetProperties(ZT::AdminRequestData& request,

@@ -380,6 +380,12 @@ TEST_F(Content, AHiddenGroupHidesAllBelowIt)
     const auto one = admin.ask(ZTS_GET_FILESET_GROUP_INFO, {hidden, 16}).message<FilesetData>();
     EXPECT_EQ(one.itempermissions(), 3);
     EXPECT_EQ(admin.ask(ZTS_GET_FILESET_GROUP_INFO, {hidden, 17}).result, -1);
+    const auto properties = [&](quint32 id) {
+        const auto data = admin.ask(ZTS_GET_FILESET_GROUP_INFO, {id, 17}).message<FilesetData>();
+        return data.revisions(0).propertiesxml();
+    };
+    EXPECT_NE(properties(app), "");
+    EXPECT_EQ(properties(other), "");
 }
 
 TEST_F(Content, DependenciesAreSeenFromBothSides)
