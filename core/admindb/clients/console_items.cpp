@@ -193,10 +193,18 @@ QByteArray dbObjectsGetAllUsersGroupsAndClones(const ZT::DatabaseConnectionPtr& 
     return writer.bytes();
 }
 
-gpb_server::UserStatusDataResponse
-dbUsersGetAllClientsStatus(const ZT::DatabaseConnectionPtr& connection)
+QByteArray
+dbUsersGetAllClientsStatus(const ZT::DatabaseConnectionPtr& connection,
+                           const std::function<bool(gpb_server::UserStatusData&)>& complete)
 {
-    gpb_server::UserStatusDataResponse response;
+    ListWriter writer;
+    gpb_server::UserStatusDataResponse list;
+    gpb_server::UserStatusData& status = *list.add_userstatus();
+    const auto append = [&] {
+        if (complete(status))
+            writer.append(list);
+        status.Clear();
+    };
     ZT::logFailure(
         [&] {
             ZT::DatabaseRowStream rows(
@@ -204,19 +212,21 @@ dbUsersGetAllClientsStatus(const ZT::DatabaseConnectionPtr& connection)
                                      "gc WHERE gc.zephtor_id = u.ucg_id) "
                                      "FROM admin.user u WHERE u.ucg_id IS NOT NULL",
                                      kStatusColumns, kLastContact));
-            while (rows.next())
-                readStatus(rows, *response.add_userstatus());
+            while (rows.next()) {
+                readStatus(rows, status);
+                append();
+            }
         },
         "[%1]: unable to find user table, reason = %2", __func__);
 
     for (const auto& [id, device] : dbMobileGetInfoMapExcludingZtcldDevices(connection)) {
-        gpb_server::UserStatusData& status = *response.add_userstatus();
         status.set_ucgid(id);
         status.set_uniquemachineid(device.udid.toStdString());
         status.set_locked(device.is_locked);
         status.set_ostype(device.os_type.toStdString());
         status.set_product_name(device.product_name.toStdString());
         status.set_lastconnect(device.last_seen);
+        append();
     }
-    return response;
+    return writer.bytes();
 }

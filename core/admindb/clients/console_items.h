@@ -6,6 +6,7 @@
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
+#include <functional>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -30,7 +31,9 @@ void fillUcgDataForId(const ZT::DatabaseConnectionPtr& connection, ucgid_t id,
 QByteArray dbObjectsGetAllUsersGroupsAndClones(const ZT::DatabaseConnectionPtr& connection,
                                                const AdminIds& admins, quint32* count = nullptr);
 
-// The desktop clients, then the mobile devices that aren't such a client too; as far as the
-// database knows, which is without user names and serials.
-gpb_server::UserStatusDataResponse
-dbUsersGetAllClientsStatus(const ZT::DatabaseConnectionPtr& connection);
+// The bytes of a UserStatusDataResponse: the desktop clients, then the mobile devices that aren't
+// such a client too. `complete` adds what the database doesn't know, user names and serials, and
+// leaves out those for which it gives false.
+QByteArray
+dbUsersGetAllClientsStatus(const ZT::DatabaseConnectionPtr& connection,
+                           const std::function<bool(gpb_server::UserStatusData&)>& complete);

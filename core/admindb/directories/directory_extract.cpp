@@ -1,19 +1,22 @@
 #include "admindb/directories/directory_extract.h"
 
+#include "proto/list_writer.h"
 #include "runtime/db/cursor.h"
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
-void DB_LDAPExtract::getAll(const ZT::DatabaseConnectionPtr& connection,
-                            gpb_server::LDAPExtractResponse* response)
+QByteArray DB_LDAPExtract::getAll(const ZT::DatabaseConnectionPtr& connection)
 {
+    ListWriter writer;
     ZT::logFailure(
         [&] {
             ZT::DatabaseChunkedSelect rows(
                 connection, "SELECT id, server_id, parent_id, original_id, dn, rdn, uid_part, "
                             "pretty_name, type, flags, last_modified_date FROM admin.ldap_extract");
+            gpb_server::LDAPExtractResponse list;
+            gpb_server::LDAPExtract& entry = *list.add_extract();
             while (rows.next()) {
-                gpb_server::LDAPExtract& entry = *response->add_extract();
+                entry.Clear();
                 entry.set_id(rows.valueUInt(0));
                 entry.set_serverid(rows.valueUInt(1));
                 entry.set_parentid(rows.valueUInt(2));
@@ -26,9 +29,11 @@ void DB_LDAPExtract::getAll(const ZT::DatabaseConnectionPtr& connection,
                     entry.set_type(gpb_server::LDAPExtractType(type));
                 entry.set_flags(rows.valueUInt(9));
                 entry.set_lastmodifieddate(rows.valueUInt(10));
+                writer.append(list);
             }
         },
         "DB_LDAPExtract::getAll() error while fetching all records, reason = %1");
+    return writer.bytes();
 }
 
 std::vector<ZT::LDAPExtractInformation>

@@ -5,10 +5,6 @@
 
 #include <vector>
 
-namespace gpb_server {
-class LDAPExtractResponse;
-}
-
 namespace ZT {
 
 struct LDAPExtractInformation {
@@ -29,9 +25,8 @@ struct LDAPExtractInformation {
 
 class DB_LDAPExtract {
 public:
-    // For consoles; appends to what the response has.
-    static void getAll(const ZT::DatabaseConnectionPtr& connection,
-                       gpb_server::LDAPExtractResponse* response);
+    // For consoles: the bytes of an LDAPExtractResponse.
+    static QByteArray getAll(const ZT::DatabaseConnectionPtr& connection);
     // For smart groups, in the order of the ids.
     static std::vector<ZT::LDAPExtractInformation>
     getAllInformation(const ZT::DatabaseConnectionPtr& connection);

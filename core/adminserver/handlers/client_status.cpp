@@ -98,17 +98,13 @@ std::map<quint32, FilesetStatusData> filesetStatuses(const ZT::DatabaseConnectio
 
 void getAllClientStats(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    gpb_server::UserStatusDataResponse response = dbUsersGetAllClientsStatus(connection);
     const auto hidden = dbHiddenFromAdmins(connection, KeyType::Device, request.session.userIds);
-    auto& statuses = *response.mutable_userstatus();
-    statuses.erase(
-        std::remove_if(statuses.begin(), statuses.end(),
-                       [&](const auto& status) { return hidden.contains(status.ucgid()); }),
-        statuses.end());
     const UserCache& enrolledAs = AuthUsernamesCache::instance();
     const UserCache& directoryUsers = LDAPUsersCache::instance();
     const ImagingSerialsCache& serials = ImagingSerialsCache::instance();
-    for (gpb_server::UserStatusData& status : *response.mutable_userstatus()) {
+    const auto complete = [&](gpb_server::UserStatusData& status) {
+        if (hidden.contains(status.ucgid()))
+            return false;
         const QString device = QString::fromStdString(status.uniquemachineid());
         status.set_authusername(enrolledAs.lookup(device).toStdString());
         status.set_ldapuser(directoryUsers.lookup(device).toStdString());
@@ -117,8 +113,9 @@ void getAllClientStats(ZT::AdminRequestData& request, const ZT::DatabaseConnecti
             status.set_serialormac(machine.serial.toStdString());
         else if (!machine.macAddresses.isEmpty())
             status.set_serialormac(machine.macAddresses.join(QLatin1String(" - ")).toStdString());
-    }
-    request.setReplyMessage(response);
+        return true;
+    };
+    request.setReplyData(dbUsersGetAllClientsStatus(connection, complete));
 }
 
 void getUserStats(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)

@@ -75,10 +75,8 @@ QString nameForAudit(const ZT::DatabaseConnectionPtr& connection, qint64 serverI
 
 void getLDAPExtract(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
-    gpb_server::LDAPExtractResponse extract;
-    DB_LDAPExtract::getAll(connection, &extract);
+    request.setReplyData(DB_LDAPExtract::getAll(connection));
     request.reply.set_result(admin_result::kDone);
-    request.setReplyMessage(extract);
 }
 
 void scheduleLdapExtract(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)

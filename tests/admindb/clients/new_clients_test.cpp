@@ -6,6 +6,7 @@
 #include "admindb/clients/mobile_devices.h"
 #include "admindb/clients/newcomer_rows.h"
 #include "admindb/result_codes.h"
+#include "proto/messages.h"
 #include "runtime/db/query.h"
 #include "runtime/db/transaction.h"
 #include "runtime/text.h"
@@ -274,7 +275,9 @@ TEST_F(NewClients, MobileDevicesAreKnownByTheirUdid)
     EXPECT_EQ(data.at(30).auth_username, "Kim");
     EXPECT_EQ(data.at(31).auth_username, "owner of u31");
     EXPECT_FALSE(data.at(32).has_mobile_info);
-    const auto statuses = dbUsersGetAllClientsStatus(connection);
+    gpb_server::UserStatusDataResponse statuses;
+    ASSERT_TRUE(readProtobufFromByteArray(
+        statuses, dbUsersGetAllClientsStatus(connection, [](auto&) { return true; })));
     ASSERT_EQ(statuses.userstatus_size(), 1) << "the phone logs on as a desktop";
     EXPECT_EQ(statuses.userstatus(0).uniquemachineid(), "u30");
 

@@ -2,6 +2,7 @@
 #include "admindb/groups/identities.h"
 #include "admindb/groups/smart_filter.h"
 #include "admindb/groups/trigger_events.h"
+#include "proto/messages.h"
 #include "runtime/db/transaction.h"
 #include "support/database.h"
 
@@ -115,7 +116,7 @@ TEST_F(Groups, ConsolesGetTheWholeExtract)
                  "uid_part, pretty_name, type, flags, last_modified_date) "
                  "VALUES (1, 2, 3, 4, 'cn=a,dc=b', 'a', 'u', 'A', 4, 20, 3000000000)");
     gpb_server::LDAPExtractResponse response;
-    DB_LDAPExtract::getAll(connection, &response);
+    ASSERT_TRUE(readProtobufFromByteArray(response, DB_LDAPExtract::getAll(connection)));
     EXPECT_EQ(response.ShortDebugString(),
               "extract { id: 1 serverID: 2 parentID: 3 originalID: 4 dn: \"cn=a,dc=b\" rdn: \"a\" "
               "prettyName: \"A\" type: LDAPTypeClone flags: 20 lastModifiedDate: 3000000000 "
