@@ -28,7 +28,8 @@ public:
 // Never destroyed: at exit a thread may still run.
 Pool& consoles()
 {
-    static auto* const pool = new Pool("consoles", admin_threads::kMaxConsoles);
+    static auto* const pool =
+        new Pool("consoles", admin_threads::kMaxConsoles + admin_threads::kMaxStrangers);
     return *pool;
 }
 

@@ -1,7 +1,8 @@
 // The threads on which the admin server does everything that waits.
 //
-// A console holds one for as long as it is connected. What the process does for itself has threads
-// of its own, so that idle consoles never keep it waiting. Any thread may call.
+// A console holds one for as long as it is connected; console_connection.h tells who gets one. What
+// the process does for itself has threads of its own, so that idle consoles never keep it waiting.
+// Any thread may call.
 #pragma once
 
 #include <QString>
@@ -10,7 +11,8 @@
 
 namespace admin_threads {
 
-constexpr int kMaxConsoles = 50; // more of them wait until one leaves
+constexpr int kMaxConsoles = 50;  // with a session
+constexpr int kMaxStrangers = 20; // who haven't shown one yet
 
 void serveConsole(std::function<void()> work);
 void runInBackground(std::function<void()> work);

@@ -3,7 +3,6 @@
 #include "admindb/directories/directory_servers.h"
 #include "admindb/settings/model_info.h"
 #include "admindb/settings/preferences.h"
-#include "adminserver/admin_metrics.h"
 #include "messaging/messaging_controller.h"
 #include "runtime/version.h"
 #include "server/ports.h"
@@ -39,7 +38,7 @@ void fillDirectoryServer(const DB_LDAPServer& stored, gpb_server::LDAPServer& se
 
 } // namespace
 
-void fillServerStatus(const ZT::DatabaseConnectionPtr& connection, gpb_server::ServerStatus& status)
+void fillServerStatus(gpb_server::ServerStatus& status)
 {
     const VersionInfo& version = currentVersionInfo();
     status.set_server_name(kServerName);
@@ -49,7 +48,6 @@ void fillServerStatus(const ZT::DatabaseConnectionPtr& connection, gpb_server::S
     status.set_server_revision(version.revision.toStdString());
     status.set_runtime_environment(
         qEnvironmentVariable("RUNTIME_ENVIRONMENT", QStringLiteral("production")).toStdString());
-    updateClientCountMetrics(connection);
 }
 
 void fillPreferencesAnswer(const ZT::DatabaseConnectionPtr& connection,

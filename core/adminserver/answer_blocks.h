@@ -5,8 +5,7 @@
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
-void fillServerStatus(const ZT::DatabaseConnectionPtr& connection,
-                      gpb_server::ServerStatus& status);
+void fillServerStatus(gpb_server::ServerStatus& status);
 
 // All that administrators can set, with every password in plain text: what is changed is saved from
 // here. Whoever may not change it gets the block through blankPasswords().

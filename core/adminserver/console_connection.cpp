@@ -5,11 +5,12 @@
 #include "runtime/db/database_mgr.h"
 #include "runtime/log_throttle.h"
 #include "runtime/quit_flag.h"
-#include "transport/io_threads.h"
+#include "transport/entrance.h"
+#include "transport/ssl_socket.h"
 
 #include <QDeadlineTimer>
-#include <QTimer>
 
+#include <chrono>
 #include <mutex>
 #include <set>
 
@@ -20,23 +21,21 @@
 namespace {
 
 constexpr int kRetryMs = 1000;
-// For who asks without a session: a few of them could keep all threads busy for good.
+constexpr int kLookMs = 200;
+// For who asks without a session: a few of them could keep all their threads busy for good.
 constexpr int kStrangerMs = 60'000;
+// A console that is at work asks again sooner.
+constexpr std::chrono::seconds kIdle{2};
 // Those that wait for a thread hold a file as well, and the process needs some for other things.
-constexpr int kMaxConnections = 250;
+constexpr size_t kMostWaiting = 200;
 // Qt reads also while it waits to write: without a limit anybody could send faster than we answer.
 constexpr qint64 kReadBufferSize = 1024 * 1024;
-
-struct Accepted {
-    explicit Accepted(qintptr descriptor) : connection(descriptor) {}
-
-    ZT::AcceptedConnection connection;
-    ConnectionPlace place;
-};
 
 // Where a console can be cut off while a thread waits for it. Of a descriptor of its own: the
 // socket's may be another connection's by then.
 class Cuttable {
+    using Clock = std::chrono::steady_clock;
+
 public:
     explicit Cuttable(qintptr descriptor)
         : m_copy(::fcntl(static_cast<int>(descriptor), F_DUPFD_CLOEXEC, 0))
@@ -57,29 +56,63 @@ public:
     {
         const std::lock_guard lock(mutex());
         for (const Cuttable* one : all())
-            ::shutdown(one->m_copy, SHUT_RDWR);
+            one->cut();
+    }
+
+    // From the answer to a request of a known session until its next one.
+    void beginRest()
+    {
+        const std::lock_guard lock(mutex());
+        m_restsSince = Clock::now();
+    }
+    // False when it has been cut off meanwhile: what came last must not be done, since its answer
+    // would reach nobody.
+    [[nodiscard]] bool endRest()
+    {
+        const std::lock_guard lock(mutex());
+        m_restsSince.reset();
+        return !m_isCutAtRest;
+    }
+    // The one that has rested for the longest time, if long enough.
+    static void cutLongestAtRest()
+    {
+        const std::lock_guard lock(mutex());
+        const auto longest = std::ranges::min_element(all(), {}, [](const Cuttable* one) {
+            return one->m_restsSince.value_or(Clock::time_point::max());
+        });
+        if (longest == all().end() || !(*longest)->m_restsSince ||
+            Clock::now() - *(*longest)->m_restsSince < kIdle)
+            return;
+        (*longest)->m_restsSince.reset();
+        (*longest)->m_isCutAtRest = true;
+        (*longest)->cut();
     }
 
 private:
+    void cut() const { ::shutdown(m_copy, SHUT_RDWR); }
+
     // Kept until the process is gone: a thread may serve its last console while others exit.
     static std::mutex& mutex()
     {
         static auto* const value = new std::mutex;
         return *value;
     }
-    static std::set<const Cuttable*>& all()
+    static std::set<Cuttable*>& all()
     {
-        static auto* const value = new std::set<const Cuttable*>;
+        static auto* const value = new std::set<Cuttable*>;
         return *value;
     }
 
     const int m_copy;
+    // Guarded by the mutex
+    std::optional<Clock::time_point> m_restsSince;
+    bool m_isCutAtRest = false;
 };
 
-void answerRequests(ZT::SslSocket& socket)
+void answerRequests(ZT::SslSocket& socket, ConnectionPlace& place)
 {
     const qintptr descriptor = socket.socketDescriptor();
-    const Cuttable cuttable(descriptor);
+    Cuttable cuttable(descriptor);
     socket.setReadBufferSize(kReadBufferSize);
     // A console proves itself by its session.
     socket.setPeerVerifyMode(QSslSocket::VerifyNone);
@@ -91,19 +124,24 @@ void answerRequests(ZT::SslSocket& socket)
     QDeadlineTimer stranger(kStrangerMs);
     while (!isQuitRequested() && socket.state() == QAbstractSocket::ConnectedState) {
         ZT::AdminRequestData request(&socket);
-        if (!request.readRequest())
+        if (!request.readRequest() || !cuttable.endRest())
             break;
         if (!std::exchange(hasServed, true))
             logMessage(kLogTrace, "permanent connection from ip/port %1:%2 constructed (socket %3)",
                        address, port, descriptor);
         request.prepareForScheduling();
+        if (!request.session.isEmpty())
+            place.endHandshake(); // this may take long
         request.performRequestProcessingOnThread();
         // An idle console needs none.
         ZT::DatabaseMgr::releaseThreadConnection();
-        if (!request.session.isEmpty())
+        if (!request.session.isEmpty()) {
+            place.endHandshake();
+            cuttable.beginRest();
             stranger = QDeadlineTimer(QDeadlineTimer::Forever);
-        else if (stranger.hasExpired())
+        } else if (stranger.hasExpired()) {
             break;
+        }
     }
     if (hasServed)
         logMessage(kLogTrace, "permanent connection from ip/port %1:%2 has closed for socket %3",
@@ -117,34 +155,60 @@ void cutConsoles()
     Cuttable::cutAll();
 }
 
-SslServer::SslServer(QObject* parent) : QTcpServer(parent)
+// To the entrance whoever hasn't shown a session is in its handshake.
+SslServer::SslServer(QObject* parent)
+    : QTcpServer(parent),
+      m_entrance(std::make_shared<Entrance>(
+          [this] { QMetaObject::invokeMethod(this, &SslServer::letIn, Qt::QueuedConnection); },
+          admin_threads::kMaxStrangers))
 {
     connect(this, &QTcpServer::acceptError, this, [this](QAbstractSocket::SocketError error) {
         logMessage(kLogWarn, "A console could not be accepted, trying again: error %1", error);
         QTimer::singleShot(kRetryMs, this, &QTcpServer::resumeAccepting);
     });
+    m_nextLook.setSingleShot(true);
+    m_nextLook.callOnTimeout(this, &SslServer::letIn);
+}
+
+SslServer::~SslServer()
+{
+    m_entrance->close();
 }
 
 void SslServer::incomingConnection(qintptr descriptor)
 {
-    // Shared, since a task that is never run must close the connection as well.
-    auto accepted = std::make_shared<Accepted>(descriptor);
-    if (ConnectionPlace::taken() > kMaxConnections) {
+    m_entrance->add(ZT::AcceptedConnection(descriptor));
+    if (m_entrance->waiting() > kMostWaiting) {
         static LogThrottle throttle;
-        throttle.log(kLogWarn, "There are more than %1 consoles, turning one away",
-                     kMaxConnections);
-        return;
+        throttle.log(kLogWarn, "More than %1 consoles wait, turning one away", kMostWaiting);
+        m_entrance->turnAway();
     }
-    admin_threads::serveConsole([accepted] {
-        ZT::SslSocket socket(ZT::SslSocketMode::Usual, false, true, std::move(accepted->place));
-        if (!socket.setSocketDescriptor(accepted->connection.descriptor()))
-            return;
-        const qintptr descriptor = accepted->connection.take();
-        try {
-            answerRequests(socket);
-        } catch (const std::exception& error) {
-            logMessage(kLogFatal, "Exception while handling traffic on socket %1. Closing it: %2",
-                       descriptor, error.what());
-        }
-    });
+    letIn();
+}
+
+void SslServer::letIn()
+{
+    while (auto admitted = m_entrance->next(admin_threads::kMaxConsoles)) {
+        // Shared, since a task that is never run must close the connection as well.
+        const auto accepted = std::make_shared<std::pair<ZT::AcceptedConnection, ConnectionPlace>>(
+            std::move(*admitted));
+        admin_threads::serveConsole([accepted] {
+            auto& [connection, place] = *accepted;
+            ZT::SslSocket socket(ZT::SslSocketMode::Usual, false, true);
+            if (!socket.setSocketDescriptor(connection.descriptor()))
+                return;
+            const qintptr descriptor = connection.take();
+            try {
+                answerRequests(socket, place);
+            } catch (const std::exception& error) {
+                logMessage(kLogFatal,
+                           "Exception while handling traffic on socket %1. Closing it: %2",
+                           descriptor, error.what());
+            }
+        });
+    }
+    if (m_entrance->waiting() == 0 || !m_entrance->isFull(admin_threads::kMaxConsoles))
+        return;
+    Cuttable::cutLongestAtRest();
+    m_nextLook.start(kLookMs);
 }

@@ -87,8 +87,8 @@ std::optional<std::pair<AcceptedConnection, ConnectionPlace>> Entrance::next(qui
     if (m_turns.empty())
         return {};
     const Turn turn = *m_turns.begin();
-    const int places = turn.handshakes == 0 ? kHandshakes : kHandshakes - kHandshakesForNewcomers;
-    if (m_served >= mostServed || m_handshakes >= places) {
+    const int forNewcomers = turn.handshakes == 0 ? 0 : m_mostHandshakes / 10;
+    if (m_served >= mostServed || m_handshakes >= m_mostHandshakes - forNewcomers) {
         m_isAwaited = true;
         return {};
     }

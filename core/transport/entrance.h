@@ -25,7 +25,9 @@ public:
 
     // `roomAgain` is called on any thread when next() or isFull() has turned somebody away and that
     // may have changed. It must not call back.
-    explicit Entrance(std::function<void()> roomAgain) : m_roomAgain(std::move(roomAgain)) {}
+    explicit Entrance(std::function<void()> roomAgain, int handshakes = kHandshakes)
+        : m_mostHandshakes(handshakes), m_roomAgain(std::move(roomAgain))
+    {}
 
     // Closes those that wait. Calls `roomAgain` no more.
     void close();
@@ -70,6 +72,7 @@ private:
     ZT::AcceptedConnection takeOldest(quint64 address, int handshakes);
     void tellOfRoom();
 
+    const int m_mostHandshakes;
     mutable std::mutex m_mutex;
     std::function<void()> m_roomAgain;
     bool m_isAwaited = false;

@@ -80,7 +80,7 @@ TEST_F(AnswerBlocks, TellWhichServerThisIs)
     if (!inOwnFolders())
         return;
     gpb_server::ServerStatus status;
-    fillServerStatus(connection, status);
+    fillServerStatus(status);
     EXPECT_EQ(status.model_number(), 0);
     EXPECT_EQ(status.runtime_environment(), "production");
     const VersionInfo& version = currentVersionInfo();
@@ -93,7 +93,7 @@ TEST_F(AnswerBlocks, TellWhichServerThisIs)
     model.set_model_number(42);
     DB_Preferences::setConfiguration(connection, "model_info", model);
     qputenv("RUNTIME_ENVIRONMENT", "staging");
-    fillServerStatus(connection, status);
+    fillServerStatus(status);
     EXPECT_EQ(status.model_number(), 42);
     EXPECT_EQ(status.runtime_environment(), "staging");
 }

@@ -1,5 +1,6 @@
 // Consoles that are connected and say nothing. The server cuts them off after 30 seconds, for which
 // this program has to wait: everything else is looked at meanwhile.
+#include "adminserver/admin_threads.h"
 #include "support/admin_server.h"
 #include "transport/frame.h"
 
@@ -58,4 +59,30 @@ TEST(IdleConsoles, HoldUpNothing)
     EXPECT_EQ(server.process.waitForEnd(), 0);
     EXPECT_LT(clock.elapsed(), 10000);
     EXPECT_EQ(server.system.companion->requests("POST auth/api/v1/force_logout").size(), 2);
+}
+
+TEST(IdleConsoles, GiveWayToThoseThatWait)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    AdminServer server;
+    const QString anna = server.openSession("anna");
+    std::vector<std::unique_ptr<ConsoleClient>> idle;
+    for (int i = 0; i < admin_threads::kMaxConsoles; ++i)
+        idle.push_back(server.logOn(anna));
+    // Silent ones that nobody knows, from another machine.
+    std::vector<std::unique_ptr<QTcpSocket>> strangers;
+    for (int i = 0; i < 100; ++i) {
+        QTcpSocket& socket = *strangers.emplace_back(std::make_unique<QTcpSocket>());
+        ASSERT_TRUE(socket.bind(QHostAddress("127.0.0.2")));
+        socket.connectToHost(QHostAddress::LocalHost, 20016);
+        ASSERT_TRUE(socket.waitForConnected());
+    }
+    QElapsedTimer clock;
+    clock.start();
+    const auto other = server.logOn(server.openSession("bert"));
+    EXPECT_LT(clock.elapsed(), 10'000);
+    EXPECT_EQ(resultOf(idle.back()->ask(ZTS_ADMIN_SERVER_STATUS)), admin_result::kDone);
+    EXPECT_FALSE(idle.front()->ask(ZTS_ADMIN_SERVER_STATUS)) << "it has rested longest";
+    EXPECT_EQ(resultOf(server.connect(anna)->ask(ZTS_ADMIN_SERVER_STATUS)), admin_result::kDone);
 }

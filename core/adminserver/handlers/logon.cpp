@@ -1,12 +1,13 @@
 #include "adminserver/handlers/logon.h"
 
 #include "admindb/settings/preferences.h"
+#include "adminserver/admin_metrics.h"
 #include "adminserver/answer_blocks.h"
 #include "adminserver/audit/audit_file.h"
 #include "adminserver/follow_ups.h"
 #include "messaging/feature_flags.h"
 #include "rest/rest_client.h"
-#include "runtime/log.h"
+#include "runtime/log_throttle.h"
 #include "runtime/names/permission_keys.h"
 #include "server/ports.h"
 #include "transport/ssl_socket.h"
@@ -46,8 +47,12 @@ void adminLogon(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& 
         logMessage(kLogInfo, "Admin %1 logged on (socket %2).", request.session.userName,
                    request.socket()->socketDescriptor());
     // First of all: the session stays, whatever becomes of the answer.
-    ZT::AuditFileWriter::instance().auditRequestLine(
-        request.audit, isLoggedOn ? "logged on - read/write access" : "unknown admin name");
+    static LogThrottle throttle; // anybody can fail, until the disk is full
+    const std::optional<QString> line = isLoggedOn
+                                            ? QStringLiteral("logged on - read/write access")
+                                            : throttle.admit(QStringLiteral("unknown admin name"));
+    if (line)
+        ZT::AuditFileWriter::instance().auditRequestLine(request.audit, *line);
     request.reply.set_result(isLoggedOn ? admin_result::kLoggedOn : admin_result::kUnknownAdmin);
     if (isLoggedOn && request.session.mayUse(permission_keys::kGeneralChangePreferences))
         tellAdministratorsPart({request.session.sessionKeyHash, request.session.userName});
@@ -55,7 +60,9 @@ void adminLogon(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& 
     gpb_server::LoginAdditionalData answer;
     answer.set_ztxserver_admin_port(adminPort());
     answer.set_ztxserver_server_ssl_port(clientServerPort());
-    fillServerStatus(connection, *answer.mutable_ztxserver_status());
+    fillServerStatus(*answer.mutable_ztxserver_status());
+    if (isLoggedOn) // it reads all clients
+        updateClientCountMetrics(connection);
     readFeatureFlags(answer.mutable_feature_flags());
     answer.set_ai_chatbot_id(qgetenv("AI_CHATBOT_ID").toStdString());
     gpb_server::ClientsGroupsModelSettings& settings =
