@@ -9,7 +9,7 @@
 #include "support/admin_server.h"
 #include "support/change_feed.h"
 #include "support/model_update.h"
-#include "support/smart_groups.h"
+#include "support/reports.h"
 #include "transport/trust/serial_number.h"
 
 #include <QRegularExpression>
@@ -212,6 +212,49 @@ TEST(SmartGroups, ReportsAndIdentitiesMoveAClientInBothServers)
     EXPECT_EQ(resultOf(console->ask(ZTS_REFRESH_ALL_SMART_GROUPS)), 0);
     EXPECT_TRUE(becomes(system, kStoredMembers, "8:101"));
     EXPECT_TRUE(becomes(system, kClonesInTree, "8:101")); // by the server's own check
+}
+
+TEST(SmartGroups, ConsolesAndDevicesAgreeWhileModelsChangeAndReportsAreLate)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    rebuildWithoutPause();
+    AdminServer admin;
+    WholeSystem& system = admin.system;
+    addDevice(system);
+    Reports reports(system.certificates());
+    system.companion->change(kReports, Reports::kByName);
+    for (const char* report : {"quick", "late", "endless"})
+        reports.answer(report, {101});
+    system.database.run(smartGroup(6, kLab) + smartGroup(7, allOf({inReport("quick")})) +
+                        smartGroup(8, allOf({inReport("late")})) +
+                        smartGroup(9, allOf({inReport("endless")})) + kPublishFilters);
+    const auto console = admin.logOn(admin.openSessionWithAllKeys("anna"));
+    ServerProcess server("-s");
+    ASSERT_TRUE(server.waitForLog(kServing));
+    const auto bothShow = [&](const char* members) {
+        EXPECT_TRUE(becomes(system, kStoredMembers, members));
+        EXPECT_TRUE(treeBecomes(admin, *console, members)) << members;
+    };
+    const auto publish = [&](int group, const QByteArray& definition) {
+        system.database.run(smartGroup(group, definition));
+        updateModel();
+    };
+    const QByteArray office = allOf({rule("client_name", "is", "Office")});
+    bothShow("6:101 7:101 8:101 9:101");
+
+    reports.answer("quick", {});
+    reports.hold("late");
+    reports.hold("endless");
+    publish(6, office);
+    EXPECT_EQ(resultOf(console->ask(ZTS_REFRESH_ALL_SMART_GROUPS)), 0);
+    bothShow("8:101 9:101");
+    publish(6, kLab); // while both are awaited
+    bothShow("6:101 8:101 9:101");
+    reports.release("late", {});
+    bothShow("6:101 9:101");
+    publish(9, office);
+    bothShow("6:101");
 }
 
 TEST(SmartGroups, NoticesBringOtherUserNamesAndPeriods)

@@ -1,6 +1,8 @@
 // What an administrator enters wrong costs nobody a group, and the log names the cause.
 #include "ztldap_fixture.h"
 
+#include "runtime/text.h"
+
 using testing::HasSubstr;
 
 TEST(Ztldap, TheLogNamesTheMistakeAndTheGroupsStay)
@@ -58,4 +60,60 @@ TEST(Ztldap, TheLogNamesTheMistakeAndTheGroupsStay)
     system.enter(wrong);
     EXPECT_THAT(system.importOnce().toStdString(), HasSubstr("shows no group, computer or user"));
     EXPECT_EQ(system.statuses(), "5 3");
+}
+
+TEST(Ztldap, AGroupKeepsItsItemWhileItsNameAndPlaceMeanTheSame)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    ImportSystem system;
+    DirectoryServer slapd(system.certificates(), ldif("ou=School", "organizationalUnit") +
+                                                     person("cn=ann,ou=School") +
+                                                     ldif("cn=Staff,ou=School", "group",
+                                                          {"member: cn=ann,ou=School,$BASE"}));
+    DB_LDAPServer server = slapd.record(kEDirectory);
+    server.flags = 1;
+    server.keep_removed = 9;
+    const qint64 id = system.enter(server);
+    const auto setBase = [&](const QString& base) {
+        system.database.run(
+            fillText("UPDATE admin.ldap_server SET base_dn = '%1' WHERE id = %2", base, id));
+    };
+    const auto rename = [&](const char* from, const char* to) {
+        slapd.modify(fillText("dn: %1,ou=School,$BASE\nchangetype: modrdn\nnewrdn: %2\n"
+                              "deleteoldrdn: 1\n",
+                              from, to));
+    };
+    const struct {
+        const char* change;
+        std::function<void()> make;
+        const char* status;
+        const char* items; // of the group, in the order in which they were made
+    } cases[] = {
+        {"none", [] {}, "0", "1 cn=Staff"},
+        {"spelling of the base", [&] { setBase("DC=Example, dc=ORG"); }, "0", "1 cn=Staff"},
+        {"spelling of the group", [&] { rename("cn=Staff", "cn=STAFF"); }, "0", "1 cn=Staff"},
+        {"narrower base", [&] { setBase("ou=School,dc=example,dc=org"); }, "8", "1 cn=Staff"},
+        {"narrower base, and the margin raised",
+         [&] { system.database.run("UPDATE admin.ldap_server SET orphan_limit_pcnt = 100"); }, "0",
+         "1 cn=Staff gone, 2 cn=STAFF"},
+        {"wider base", [&] { setBase(kDirectoryBase); }, "0", "1 cn=Staff, 2 cn=STAFF gone"},
+        {"name of the group", [&] { rename("cn=STAFF", "cn=Crew"); }, "0",
+         "1 cn=Staff gone, 2 cn=STAFF gone, 3 cn=Crew"},
+    };
+    for (const auto& [change, make, status, items] : cases) {
+        SCOPED_TRACE(change);
+        make();
+        system.importOnce();
+        EXPECT_EQ(system.statuses(), status);
+        // What the admin server does then.
+        system.database.run("UPDATE admin.ldap_extract SET ucg_id = (SELECT max(coalesce(ucg_id, "
+                            "0)) + 1 FROM admin.ldap_extract) WHERE coalesce(ucg_id, 0) = 0 "
+                            "AND rdn ~* 'cn=(staff|crew)'");
+        EXPECT_EQ(system.database.read(
+                      "SELECT string_agg(concat_ws(' ', ucg_id, rdn, CASE WHEN flags & 4 <> 0 "
+                      "THEN 'gone' END), ', ' ORDER BY ucg_id) FROM admin.ldap_extract "
+                      "WHERE ucg_id > 0"),
+                  items);
+    }
 }

@@ -22,7 +22,7 @@ inline QJsonObject rule(const QString& source, const QString& comparison,
             {"qualifier", qualifier}};
 }
 
-// The companion can answer it with "file": "query-$name.json".
+// Reports (support/reports.h) can answer it.
 inline QJsonObject inReport(const QString& name, const QString& component = "Client")
 {
     return rule("inventory", "in", QJsonObject{{"name", name}, {"main_component", component}});

@@ -17,19 +17,14 @@
 #include "smartgroups/reported_identities.h"
 #include "support/companion.h"
 #include "support/database.h"
-#include "support/smart_groups.h"
+#include "support/reports.h"
 #include "support/test_ca.h"
-#include "support/wait_for.h"
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
 #include <gmock/gmock.h>
 
 #include <future>
-
-#include <fcntl.h>
-#include <sys/stat.h>
-#include <unistd.h>
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
@@ -49,7 +44,7 @@ const QString kStaff =
     "VALUES (1, 1, 0, 1, 'cn=staff', NULL, 'Staff'), (2, 1, 1, 2, 'cn=ann', 'Ann', 'Ann A.'), "
     "(3, 1, 1, 3, 'cn=office', NULL, 'OFFICE');";
 
-class Evaluation : public testing::Test {
+class Evaluation : public testing::Test, protected Reports {
 protected:
     static void SetUpTestSuite()
     {
@@ -70,43 +65,14 @@ protected:
         s_ca.reset();
     }
 
-    Evaluation()
+    Evaluation() : Reports(s_ca->folder())
     {
         database.run(desktopClient(101, "LAB-1") + desktopClient(102, "LAB-2") +
                      desktopClient(103, "Office"));
-        companion.change(kReports, {{"file", "query-$name.json"}});
+        companion.change(kReports, kByName);
         companion.change(kIosReports, {});
-        for (const QString& file : QDir(s_ca->folder()).entryList({"query-*"}))
-            QFile::remove(s_ca->path(file));
     }
 
-    // A report without an answer fails.
-    void answer(const QString& report, const QList<int>& clients)
-    {
-        QSaveFile file(s_ca->path("query-" + report + ".json"));
-        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
-        file.write(QJsonDocument(reportAnswer(clients)).toJson());
-        ASSERT_TRUE(file.commit());
-    }
-    // One that is answered when `release` says so.
-    void hold(const QString& report)
-    {
-        const QString path = s_ca->path("query-" + report + ".json");
-        QFile::remove(path);
-        ASSERT_EQ(mkfifo(qPrintable(path), 0600), 0);
-    }
-    void release(const QString& report, const QList<int>& clients)
-    {
-        int pipe = -1;
-        ASSERT_TRUE(waitFor([&] { // until it has been asked for
-            pipe = open(qPrintable(s_ca->path("query-" + report + ".json")), O_WRONLY | O_NONBLOCK);
-            return pipe >= 0;
-        }));
-        const QByteArray text = QJsonDocument(reportAnswer(clients)).toJson();
-        EXPECT_EQ(write(pipe, text.constData(), size_t(text.size())), text.size());
-        close(pipe);
-        answer(report, clients);
-    }
     void rename(int client, const char* name)
     {
         database.run(QString("UPDATE admin.user SET name = '%2' WHERE ucg_id = %1;"
