@@ -354,6 +354,8 @@ int createAssociationsFromTemplate(const ZT::DatabaseConnectionPtr& connection,
                         });
     const std::vector<int> verdicts = createAll(connection, copies, {});
     for (size_t i = 0; i < copies.size(); ++i) {
+        if (verdicts[i] == kItemExists)
+            continue; // an edit can make two of the template's equal
         if (verdicts[i] != kDone)
             return verdicts[i];
         fillAssociationMessage(copies[i], created.add_associations());

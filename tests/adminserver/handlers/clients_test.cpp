@@ -155,7 +155,8 @@ TEST(Clients, AreClonedAndDuplicatedWithTheirAssociations)
               kDone);
     EXPECT_THAT(fleet.record, HasSubstr("client id: '11, name: 'lab (', fileset group id: 300"));
     fleet.run("INSERT INTO admin.association (user_group_id, fileset_or_group_id, is_imaging, "
-              "deployment_id) VALUES (11, 199, 1, NULL), (11, 301, 0, 5), (15, 302, 0, NULL);"
+              "deployment_id) VALUES (11, 199, 1, NULL), (11, 301, 0, 5), (15, 302, 0, NULL), "
+              "(11, 300, 0, NULL);" // like another one, as an edit can make it
               "INSERT INTO admin.admin_ucg_permissions VALUES (2, 14, 2), (2, 12, 3), (7, 11, 2)");
 
     // The hidden one is passed over; the one with an incomplete fileset ends the request.
