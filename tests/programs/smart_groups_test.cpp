@@ -370,6 +370,8 @@ TEST(SmartGroups, ConsolesSeeClonesComeAndGoAndConvertGroups)
     EXPECT_EQ(packets[1].delete_item_response().ShortDebugString(),
               "items { id: " + std::to_string(clone.id()) + " type: 15 }");
     EXPECT_EQ(database.read("SELECT string_agg(user_id::text, ',') FROM admin.user_status"), "101");
+    EXPECT_EQ(database.read("SELECT count(*) FROM admin.association"), "0")
+        << "nobody could find it, and its revision could never be deleted";
 
     const std::pair<quint64, int> refusals[] = {{0, -105}, {55, -107}, {101, -110}, {9, 108}};
     for (const auto& [group, result] : refusals) {

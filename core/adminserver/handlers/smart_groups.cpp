@@ -59,8 +59,10 @@ void collectTriggerEventChangePackets(Request& request, const Connection& connec
     request.addChangePacket(std::move(packet));
 }
 
-// Of the clones themselves: what their clients have reported stays.
-void deleteStatusesOfClones(const Connection& connection, const std::vector<ucgid_t>& clones)
+// What was associated with the clones themselves, and its statuses: what their clients have
+// reported stays. Nobody would find such an association, and a revision that it is pinned to could
+// never be deleted.
+void deleteAssociationsOfClones(const Connection& connection, const std::vector<ucgid_t>& clones)
 {
     if (clones.empty())
         return;
@@ -76,6 +78,11 @@ void deleteStatusesOfClones(const Connection& connection, const std::vector<ucgi
             filesets.push_back(int(association.fileset_or_group_id));
         dbUserStatusDeleteForStatuses(connection, clone, filesets);
     }
+    ZT::DatabaseQuery remove(connection,
+                             "DELETE FROM admin.association WHERE deployment_id IS NULL "
+                             "AND user_group_id = ANY(?::bigint[])");
+    remove.addBindValue(ZT::idArray(clones));
+    remove.exec();
 }
 
 void makeSmartFilterChangePackets(Request& request, const Connection& connection,
@@ -104,7 +111,7 @@ void makeSmartFilterChangePackets(Request& request, const Connection& connection
         item.set_id(clone);
         item.set_type(ItemType::Clone);
     }
-    deleteStatusesOfClones(connection, changes.deleted);
+    deleteAssociationsOfClones(connection, changes.deleted);
     request.addChangePacket(std::move(deleted));
 }
 
