@@ -3,13 +3,14 @@
 #include <google/protobuf/descriptor.h>
 #include <google/protobuf/io/coded_stream.h>
 #include <google/protobuf/message.h>
-#include <google/protobuf/wire_format_lite.h>
+#include <google/protobuf/wire_format.h>
 
 #include <limits>
 #include <unordered_map>
 
 using google::protobuf::FieldDescriptor;
 using google::protobuf::Message;
+using google::protobuf::internal::WireFormat;
 using google::protobuf::internal::WireFormatLite;
 using google::protobuf::io::CodedInputStream;
 
@@ -46,12 +47,16 @@ public:
             const FieldDescriptor* field = nullptr;
             if (groups == 0)
                 field = findField(type.prototype, WireFormatLite::GetTagFieldNumber(tag));
+            if (field && !canTravelAs(*field, wireType))
+                field = nullptr;
             uint64_t number = 0;
             quint32 length = 0;
             switch (wireType) {
             case WireFormatLite::WIRETYPE_VARINT:
                 if (!stream.ReadVarint64(&number))
                     return true;
+                if (field && !canHold(*field, int(number)))
+                    field = nullptr;
                 break;
             case WireFormatLite::WIRETYPE_FIXED32:
             case WireFormatLite::WIRETYPE_FIXED64:
@@ -101,6 +106,18 @@ private:
     static bool isNumber(const FieldDescriptor* field)
     {
         return field && field->cpp_type() != FieldDescriptor::CPPTYPE_STRING;
+    }
+
+    // What a known field can't take is kept as an unknown one.
+    static bool canTravelAs(const FieldDescriptor& field, WireFormatLite::WireType wireType)
+    {
+        return wireType == WireFormat::WireTypeForFieldType(field.type()) ||
+               (field.is_packable() && wireType == WireFormatLite::WIRETYPE_LENGTH_DELIMITED);
+    }
+    static bool canHold(const FieldDescriptor& field, int number)
+    {
+        return field.type() != FieldDescriptor::TYPE_ENUM ||
+               field.enum_type()->FindValueByNumber(number);
     }
 
     static const FieldDescriptor* findField(const Message& type, int number)

@@ -40,6 +40,8 @@ TEST(MessageWeight, CountsWhatMultipliesAndStopsWhenThatIsTooMuch)
     EXPECT_EQ(weighMessage(type, flood, 20'000).entries, 20'001);
     // Fields that nobody knows are kept as well.
     EXPECT_EQ(weighMessage(type, QByteArray("\x78\x01").repeated(1000), kAll).entries, 1000);
+    // So is what a known field can't take: its id as a text.
+    EXPECT_EQ(weighMessage(type, QByteArray("\x12\0", 2).repeated(1000), kAll).entries, 1000);
 }
 
 TEST(MessageWeight, IsNoLessThanWhatParsingTakes)
@@ -54,6 +56,11 @@ TEST(MessageWeight, IsNoLessThanWhatParsingTakes)
     expectEnough(gpb_client::FilesetStatusList(), QByteArray("\x78\x01").repeated(100'000));
     expectEnough(gpb_client::FilesetStatusList(), QByteArray("\x7a\x01x").repeated(100'000));
     expectEnough(gpb_client::FilesetStatusList(), nested(50).repeated(1000));
+    // Known fields with values of another kind: a number as a text, a list as a number, a number
+    // that the enumeration lacks
+    expectEnough(gpb_client::FilesetStatusList(), QByteArray("\x12\0", 2).repeated(100'000));
+    expectEnough(gpb_client::FilesetStatusList(), QByteArray("\x08\x01").repeated(100'000));
+    expectEnough(gpb_client::FilesetScriptStatus(), QByteArray("\x30\x09").repeated(100'000));
     // Packed and single numbers
     gpb_client::TickleResponse numbers;
     for (int i = 0; i < 100'000; ++i)
