@@ -46,6 +46,7 @@ struct Entry {
     NetworkReplyWrapper* firstTry = nullptr; // until it has been told
     bool isUnderWay = false;
     bool hasFailed = false;
+    quint64 turn = 0; // of its last try
     RetryPause pause = RetryPause();
     QDeadlineTimer notBefore = QDeadlineTimer();
 
@@ -91,14 +92,16 @@ public:
     }
 
 private:
-    // First tries start at once, repetitions one after the other.
+    // First tries start at once, repetitions one after the other: first the one whose last try was
+    // the longest ago, or a call that always fails would keep the others from their turn for ever.
     void advance()
     {
         const auto isRepetition = [](const Entry& e) { return e.hasFailed && e.isUnderWay; };
-        bool isRepeating = std::ranges::any_of(m_entries, isRepetition);
+        const bool isRepeating = std::ranges::any_of(m_entries, isRepetition);
         std::unordered_set<ucgid_t> clients; // of the calls before
         QSet<QString> states;
         std::vector<Entry*> ready;
+        Entry* repetition = nullptr;
         qint64 pause = std::numeric_limits<int>::max();
         for (Entry& entry : m_entries) {
             const bool isBehind = std::ranges::any_of(
@@ -115,9 +118,13 @@ private:
                                                 : 0;
             if (rest > 0)
                 pause = std::min(pause, rest);
-            else if (!entry.hasFailed || !std::exchange(isRepeating, true))
+            else if (!entry.hasFailed)
                 ready.push_back(&entry);
+            else if (!repetition || entry.turn < repetition->turn)
+                repetition = &entry;
         }
+        if (repetition && !isRepeating)
+            ready.push_back(repetition);
         m_timer.start(int(pause));
         for (Entry* const entry : ready)
             start(*entry);
@@ -126,6 +133,7 @@ private:
     void start(Entry& entry)
     {
         entry.isUnderWay = true;
+        entry.turn = ++m_lastTurn;
         entry.call.service->callLater(entry.call.call, this,
                                       [this, &entry](const NetworkReply& reply) {
                                           entry.isUnderWay = false;
@@ -195,6 +203,7 @@ private:
     }
 
     std::list<Entry> m_entries; // in their order
+    quint64 m_lastTurn = 0;
     RetryPause m_pause;
     QDeadlineTimer m_notBefore; // while the service is away
     QTimer m_timer{this};

@@ -109,6 +109,17 @@ TEST_F(LastingCalls, KeepTheirOrderForEachClientAndHoldUpNobodyElse)
     EXPECT_EQ(taken("POST sick/*"), QStringList({"other", "first", "second"}));
 }
 
+TEST_F(LastingCalls, ThatNeverArriveKeepNoOtherFromItsTurn)
+{
+    const RestClient& sick = service("sick");
+    companion.change("POST sick/never", {{"status", 504}});
+    companion.change("POST sick/later", {{"status", 500}});
+    callUntilAnswered(post(sick, "never"));
+    callUntilAnswered(post(sick, "later"));
+    companion.change("POST sick/later", {{"status", 200}});
+    EXPECT_TRUE(waitFor([&] { return taken("POST sick/later").size() == 1; }));
+}
+
 TEST_F(LastingCalls, TellOnlyTheLatestState)
 {
     const RestClient& one = service("one");
