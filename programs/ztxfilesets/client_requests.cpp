@@ -21,6 +21,11 @@ namespace {
 Budget waitingPlaces(20'000);
 Budget waitingBytes(64 << 20, 4 << 10);
 
+// A revision's addresses take many times the bytes of its item in a request. So an answer to a
+// larger request could only say that there are no such revisions, and everybody else would wait for
+// it.
+constexpr int kLeastGrowth = 16;
+
 // The preferences say where the auth service is, which has the revocation list.
 void locateAuthService()
 {
@@ -90,6 +95,11 @@ void ClientRequestHandlerThread::followPreferences(RevocationRefresh& revocation
 // On a thread of the bus.
 void ClientRequestHandlerThread::enqueue(const msg::Message& message)
 {
+    if (message.data.size() > m_bus.maxPayload() / kLeastGrowth) {
+        m_failures.log(kLogWarn, "Refusing a request of %1 bytes from client %2: it is too large",
+                       message.data.size(), message.origin.id);
+        return m_bus.replyUnavailable(message);
+    }
     const auto shares = std::make_shared<std::pair<Budget::Share, Budget::Share>>(
         waitingPlaces.take(1), waitingBytes.take(message.memorySize()));
     if (shares->first && shares->second) {

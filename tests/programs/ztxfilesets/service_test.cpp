@@ -137,6 +137,8 @@ TEST(FilesetService, GivesAPublishedFilesetToDevicesAndToNobodyElse)
     EXPECT_EQ(site.ask("listed", {"revisions", wanted}), "");
     EXPECT_EQ(site.ask("own", QStringList("revisions") + QStringList(5000, wanted)), "");
     EXPECT_TRUE(service.waitForLog("the answer is too large for the message bus"));
+    EXPECT_EQ(site.ask("own", QStringList("revisions") + QStringList(20'000, "1:1")), "");
+    EXPECT_TRUE(service.waitForLog("it is too large"));
     EXPECT_THAT(
         device::fetch("http://127.0.0.1:21113/metrics").toStdString(),
         testing::ContainsRegex(
