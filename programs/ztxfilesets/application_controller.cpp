@@ -32,16 +32,19 @@ ApplicationController::ApplicationController(msg::nats::MessagingController& bus
                                              const ControllerPeriods& periods)
     : QObject(parent), m_bus(bus), m_syncManager(syncManager), m_periods(periods), m_record(bus),
       m_guard(bus.guardBucket(nats_bucket::kName, nats_bucket::kFilesetsSyncProgress)),
-      m_syncedChange(lastChangeOfStore())
+      m_syncedStamp(stampOfStore())
 {
     startMetrics();
-    // These three reach us through the event loop, and so after the revisions are loaded.
+    // These reach us through the event loop, and so after the revisions are loaded.
     connect(&bus, &msg::nats::MessagingController::connected, this,
             &ApplicationController::onConnected, Qt::QueuedConnection);
     msg::nats::subscribe(
         bus, {{}, {}, nats_subjects::kServerUpdateModelFinishedFilesetsBuild}, this,
         [this](const msg::Message&) { onModelUpdate(); }, Qt::AutoConnection,
-        std::chrono::milliseconds(0)); // it has a rule of its own
+        std::chrono::seconds(1)); // each has a look at all containers
+    // The filesets may have been built before the update was committed.
+    msg::nats::subscribe(bus, {{}, {}, nats_subjects::kServerUpdateModelFinished}, this,
+                         [this](const msg::Message&) { lookAtDatabase(); });
     m_idleNoticeRest.setSingleShot(true);
     m_idleNoticeRest.callOnTimeout(this, [this] {
         if (std::exchange(m_isNoticeWaiting, false))
@@ -157,7 +160,7 @@ void ApplicationController::syncMissedUpdates()
 // So one that comes without a change of the store is followed at once only after a rest.
 void ApplicationController::onModelUpdate()
 {
-    if (lastChangeOfStore() == m_syncedChange) {
+    if (stampOfStore() == m_syncedStamp) {
         if (m_idleNoticeRest.isActive()) {
             if (!std::exchange(m_isNoticeWaiting, true))
                 logMessage(kLogInfo,
@@ -213,9 +216,9 @@ try {
 // A notice can get lost while the connection lasts. An update that is still at work will send one.
 void ApplicationController::syncUnannouncedUpdate()
 {
-    const QDateTime change = lastChangeOfStore();
-    const bool isAtRest = change == std::exchange(m_seenChange, change);
-    if (isAtRest && change != m_syncedChange && m_isInitialized && !m_syncThread)
+    const quint64 stamp = stampOfStore();
+    const bool isAtRest = stamp == std::exchange(m_seenStamp, stamp);
+    if (isAtRest && stamp != m_syncedStamp && m_isInitialized && !m_syncThread)
         syncFilesets();
 }
 
@@ -249,7 +252,7 @@ void ApplicationController::runWithRetry(Status status, int retryCount)
     m_record.write({Status::Running, m_attempt}, __func__);
     m_hasSucceeded = false;
     m_isStoreReady = true;
-    m_syncedChange = lastChangeOfStore();
+    m_syncedStamp = stampOfStore();
     m_syncThread.reset(QThread::create([this] {
         try {
             m_syncManager.run();

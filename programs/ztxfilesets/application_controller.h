@@ -68,8 +68,8 @@ private:
     bool m_runAgain = false;
     QTimer m_idleNoticeRest;
     bool m_isNoticeWaiting = false; // for the end of that rest
-    // When the store was last changed
-    QDateTime m_syncedChange;     // as the last sync began, or this object
-    QDateTime m_seenChange;       // at the last check
+    // What stampOfStore has given
+    quint64 m_syncedStamp;        // as the last sync began, or this object
+    quint64 m_seenStamp = 0;      // at the last check
     QThreadPool m_databaseReader; // last: its end waits for a look at the database
 };

@@ -7,10 +7,12 @@
 #include "runtime/log.h"
 #include "runtime/paths.h"
 
-#include <QFileInfo>
+#include <QFile>
 #include <QScopeGuard>
 #include <QThreadPool>
 #include <QTimerEvent>
+
+#include <sys/stat.h>
 
 namespace fs = std::filesystem;
 using gpb_https_filesets::RevisionMetadata;
@@ -92,9 +94,19 @@ struct SyncManager::Run {
     }
 };
 
-QDateTime lastChangeOfStore()
+quint64 stampOfStore()
 {
-    return QFileInfo(filesetsFolderPath(serverPaths().dataFolder)).lastModified();
+    quint64 stamp = 0;
+    if (!QFile::exists(filesetsFolderPath(serverPaths().dataFolder)))
+        return stamp;
+    // The folder's own date would tell only of files that were made, renamed or removed.
+    for (const auto& [id, path] : scanFilesetFolders()) {
+        struct stat status = {};
+        stat(QFile::encodeName(path), &status);
+        stamp += qHashMulti(0, id, status.st_ino, status.st_size, status.st_mtim.tv_sec,
+                            status.st_mtim.tv_nsec);
+    }
+    return stamp;
 }
 
 SyncManager::SyncManager()
@@ -128,7 +140,7 @@ void SyncManager::run()
 {
     logMessage(kLogInfo, "[%1] Start", __func__);
     ensureIndexFolder();
-    const QDateTime lastChange = lastChangeOfStore();
+    const quint64 stamp = stampOfStore();
     const PublishedVersions published = askDatabase(); // before the store is read
     m_client->abortMultipartUploads();
     logMessage(kLogInfo, "Abort ongoing multipart uploads - done.");
@@ -148,7 +160,7 @@ void SyncManager::run()
         cleanIndexFolder(run);
     }
     // What a model update has replaced meanwhile, the next sync will find.
-    const int unready = lastChange == lastChangeOfStore() ? run.unready : 0;
+    const int unready = stamp == stampOfStore() ? run.unready : 0;
     if (run.errors + unready > 0) {
         const std::string text =
             fillText("The sync had %1 errors (see above).", run.errors + unready).toStdString();
@@ -227,8 +239,9 @@ std::vector<ContainerInfo> SyncManager::readContainers(Run& run, const Published
                            "Revision %1 is left as it is: the store has version %2, and published "
                            "is %3",
                            id, container.version, *version);
-                // Without a row the database has nothing more to tell of it.
                 const std::lock_guard lock(m_mutex);
+                m_nextVersions[id] = container.version;
+                // Without a row the database has nothing more to tell of it.
                 if (published.contains(id))
                     m_awaited->emplace(id, *version);
             }
@@ -374,6 +387,7 @@ void SyncManager::cleanBucket(const Run& run)
         const std::lock_guard lock(m_mutex);
         const auto isGone = [&](const auto& entry) { return !run.inStore.contains(entry.first); };
         std::erase_if(m_revisions, isGone);
+        std::erase_if(m_nextVersions, isGone);
         std::erase_if(m_memory, isGone);
         for (const quint32 id : run.failed) {
             const auto entry = m_revisions.find(id);
@@ -471,10 +485,14 @@ SyncManager::revisionMetadata(const gpb_https_filesets::RevisionMetadataRequest&
     for (const auto& item : request.items()) {
         RevisionMetadata& entry = *answer.add_items();
         const auto known = m_revisions.find(item.revision_id());
-        if (known != m_revisions.end() && known->second.fileset_version() == item.version()) {
+        const quint32 version = known == m_revisions.end() ? 0 : known->second.fileset_version();
+        if (known != m_revisions.end() && version == item.version()) {
             entry = known->second;
         } else {
-            entry.set_status(gpb_https_filesets::NotFound);
+            const auto next = m_nextVersions.find(item.revision_id());
+            const bool isNext = next != m_nextVersions.end() && next->second == item.version() &&
+                                version < item.version();
+            entry.set_status(isNext ? gpb_https_filesets::Queued : gpb_https_filesets::NotFound);
             entry.set_revision_id(item.revision_id());
             entry.set_fileset_version(item.version());
         }

@@ -16,8 +16,9 @@
 
 using PublishedVersions = std::unordered_map<quint32, quint32>; // by revision
 
-// When a model update has last replaced containers.
-QDateTime lastChangeOfStore();
+// Another number once a model update has replaced containers, or written over them; 0 without a
+// store.
+quint64 stampOfStore();
 
 class SyncManager : public QObject {
 public:
@@ -73,8 +74,11 @@ private:
     const std::function<PublishedVersions()> m_readPublished;
     const int m_renewalTimer;
     std::map<quint32, RevisionMemory> m_memory; // by revision
-    mutable std::mutex m_mutex; // guards the next two; never held during a request to the bucket
+    mutable std::mutex m_mutex; // guards what follows; never held during a request to the bucket
     std::unordered_map<quint32, gpb_https_filesets::RevisionMetadata> m_revisions;
+    // What the store had of revisions that were left as they are. When that is published, devices
+    // ask for it before the next sync.
+    std::unordered_map<quint32, quint32> m_nextVersions;
     // What the database said of the revisions that were left as they are; nothing if it couldn't be
     // asked.
     std::optional<PublishedVersions> m_awaited;

@@ -153,6 +153,13 @@ TEST(Controller, FollowsNoticesWithoutEndOnlyWhenTheStoreHasChanged)
     publishRevision(12, 3, {});
     bus.announceModelUpdate();
     EXPECT_TRUE(bus.hears({kSucceeded, kSucceeded}));
+
+    const QByteArray container = readFileContents(containerInStore(12));
+    QFile inPlace(containerInStore(12)); // as an updater may write it, too
+    ASSERT_TRUE(inPlace.open(QIODevice::WriteOnly) && inPlace.write(container) > 0);
+    inPlace.close();
+    bus.announceModelUpdate();
+    EXPECT_TRUE(bus.hears({kSucceeded, kSucceeded, kSucceeded}));
 }
 
 TEST(Controller, TakesUpWhatTheLastProcessLeft)
@@ -226,6 +233,16 @@ TEST(Controller, SyncsWhenTheDatabaseTellsWhatIsPublished)
     EXPECT_TRUE(service.logs("The database still doesn't tell what is published"));
     EXPECT_FALSE(bus.finished.contains(kSucceeded));
     service.sync->isDatabaseAway = false;
+    EXPECT_TRUE(waitFor([&] { return bus.finished.contains(kSucceeded); }));
+    service.stop();
+
+    // At the end of a model update at once.
+    service.sync->isDatabaseAway = true;
+    service.start();
+    EXPECT_TRUE(service.logs("Failed to load initial revisions state", 2));
+    service.sync->isDatabaseAway = false;
+    bus.finished.clear();
+    bus.announce(nats_subjects::kServerUpdateModelFinished);
     EXPECT_TRUE(waitFor([&] { return bus.finished.contains(kSucceeded); }));
 }
 

@@ -358,6 +358,8 @@ TEST_F(Sync, FollowsTheDatabaseAndNotTheNumberOfAVersion)
         SCOPED_TRACE(when);
         EXPECT_EQ(sync(), "");
         EXPECT_TRUE(gives(12, 3, files));
+        EXPECT_EQ(ask(12, 4).status(), Queued); // it may have been committed since
+        EXPECT_EQ(ask(12, 5).status(), NotFound);
         EXPECT_TRUE(manager->awaitsDatabase());
         EXPECT_FALSE(manager->isMorePublished());
         restart();
