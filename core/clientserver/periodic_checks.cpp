@@ -34,8 +34,9 @@ constexpr std::chrono::seconds kLongestPauseWithoutUpdate{30};
 constexpr std::chrono::seconds kLongestWaitForTasks{10};
 constexpr std::chrono::seconds kLongestLastTries{15};
 constexpr std::chrono::seconds kBetweenLastTries{1};
-// A revert takes the model's lock long before that, unless it was cut off.
-constexpr std::chrono::minutes kLongestRevertWithoutLock{1};
+// As long as the web application is given for one. Nobody promises that it has the model's lock
+// meanwhile, and a cycle in the middle of a revert would write into what that replaces.
+constexpr std::chrono::hours kLongestRevert{2};
 
 using Clock = std::chrono::steady_clock;
 constexpr std::chrono::minutes kDoubt{10};
@@ -57,14 +58,14 @@ bool isModelBeingRewritten()
 // of it, and afterwards its record may be there still.
 bool isModelBeingReverted()
 {
-    static QDeadlineTimer trust;
+    static QDeadlineTimer trust(kLongestRevert);
     const RestrictionManager& locks = ZTServerApplication::instance()->restrictionManager();
     const bool isSaid = locks.isLocked(kModelRevertKey);
     if (isSaid && locks.isCurrent() && !trust.hasExpired())
         return true;
     const bool isTrue = isSaid && isModelBeingRewritten();
     if (isTrue || !isSaid)
-        trust.setRemainingTime(kLongestRevertWithoutLock);
+        trust.setRemainingTime(kLongestRevert);
     return isTrue;
 }
 

@@ -61,8 +61,8 @@ TEST(OldNews, EndsWithTheNextCycles)
         server.bus.publish(nats_subjects::kRestrictionsOperationStarted, "{}");
         ASSERT_TRUE(waitFor([&] { return companion.requests(kLocks).size() > reads; }));
     }
-    // Nobody has the model's lock in the database: whoever said so was cut off.
-    EXPECT_TRUE(server.process->waitForLog("Nobody updates the model", 150'000));
+    companion.stop(); // in the middle of it: nobody has the model's lock in the database
+    EXPECT_TRUE(server.process->waitForLog("Nobody updates the model", 120'000));
     EXPECT_TRUE(waitFor([&] { return secretForDevice(server) == "second second"; }));
 
     server.bus.publish(nats_subjects::kServerUpdateModelStarted, "");
