@@ -38,15 +38,21 @@ NetworkReply InventoryClient::updateOrCreateClient(const QVariantList& records,
         fillText("client/update_or_create/?model_name=%1&ios_type=%2&already_locked=%3",
                  encodeForUrl(className), encodeForUrl(iosType), int(alreadyLocked));
     RestCall call{.verb = "POST", .path = path, .body = toJsonBody(toRestVariant(records))};
+    // A console waits for it. Only thousands of records may take minutes.
+    const std::chrono::milliseconds longest =
+        kDefaultTransferTimeout + records.size() * kTimeOfRecord;
     if (className == ZTIDesktopClient::className()) {
-        // A console waits for it. Only thousands of records may take minutes.
-        call.timeout = kDefaultTransferTimeout + records.size() * kTimeOfRecord;
+        call.timeout = longest;
         return this->call(call);
     }
     std::vector<ucgid_t> clients;
     for (const QVariant& record : records)
         clients.push_back(record.toMap().value(QStringLiteral("zephtor_id")).toULongLong());
-    return callUntilAnswered({.service = this, .call = call, .about = std::move(clients)});
+    return callUntilAnswered(
+        {.service = this,
+         .call = call,
+         .about = std::move(clients),
+         .longestWait = std::chrono::duration_cast<std::chrono::seconds>(longest)});
 }
 
 void InventoryClient::onServiceAnswered()
