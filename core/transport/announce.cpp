@@ -1,5 +1,6 @@
 #include "transport/announce.h"
 
+#include <QElapsedTimer>
 #include <QSocketNotifier>
 #include <QtEndian>
 
@@ -53,13 +54,19 @@ void BonjourServiceRegister::announce()
     const QByteArray domain = m_service.domain.toUtf8();
     m_registration = std::make_unique<Registration>();
     DNSServiceRef& service = m_registration->service;
+    QElapsedTimer clock;
+    clock.start();
     if (DNSServiceRegister(&service, 0, 0, m_service.name.isNull() ? nullptr : name.constData(),
                            m_service.type.toUtf8().constData(),
                            domain.isEmpty() ? nullptr : domain.constData(), nullptr,
                            qToBigEndian(m_service.port), 0, nullptr, &Registration::onReply,
                            m_registration.get()) != kDNSServiceErr_NoError) {
         service = nullptr;
-        return m_retry.later();
+        // One that hangs keeps this thread for half a minute each time.
+        constexpr int kQuickAnswerMs = 5000;
+        if (!clock.hasExpired(kQuickAnswerMs))
+            m_retry.later();
+        return;
     }
     m_retry.reset();
     auto& notifier = m_registration->notifier;
