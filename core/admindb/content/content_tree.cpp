@@ -211,10 +211,11 @@ QString dbFilesetRevisionsGetFileWithExtension(const ZT::DatabaseConnectionPtr& 
                                                quint32& fileId)
 {
     const QString ending = u'.' + extension;
+    // "+ 0": or the planner may walk the whole table in the order of its ids for the second match.
     const std::vector<quint32> files =
         selectIds(connection,
                   "SELECT id FROM admin.file WHERE fileset_revision_id = ? AND "
-                  "right(name, length(?::text)) = ? ORDER BY id LIMIT 2",
+                  "right(name, length(?::text)) = ? ORDER BY id + 0 LIMIT 2",
                   revisionId, ending, ending);
     if (files.empty())
         return {};
