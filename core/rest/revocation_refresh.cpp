@@ -1,10 +1,13 @@
 #include "rest/revocation_refresh.h"
 
 #include "rest/clients.h"
+#include "runtime/clock.h"
 #include "runtime/log.h"
 #include "runtime/metrics.h"
 #include "runtime/process/thread_name.h"
 #include "runtime/try_again.h"
+
+#include <QDeadlineTimer>
 
 using namespace std::chrono_literals;
 
@@ -12,6 +15,7 @@ namespace {
 
 constexpr std::chrono::milliseconds kLastRetry = 900s;
 constexpr std::chrono::milliseconds kLeastPause = 1s; // any device can cause notices without end
+constexpr std::chrono::milliseconds kLook = 1s;
 
 CrlAnswer downloadCrl(const QUrl& address)
 {
@@ -88,6 +92,9 @@ void RevocationRefresh::run(std::chrono::milliseconds firstRetry)
             retryPause.reset();
         const std::chrono::milliseconds pause =
             success ? std::chrono::milliseconds(crlRefreshInterval()) : retryPause.next();
+        // By two clocks: one may have been wrong, the other stands still while the machine sleeps.
+        const QDateTime due = currentUtcDateTime().addMSecs(pause.count());
+        const QDeadlineTimer end(pause);
         if (!success && !hasRevocationLists())
             logMessage(
                 kLogWarn,
@@ -98,6 +105,7 @@ void RevocationRefresh::run(std::chrono::milliseconds firstRetry)
             this, [this, success] { emit finished(success); }, Qt::QueuedConnection);
         lock.lock();
         m_wake.wait_for(lock, kLeastPause, [this] { return m_isEnding; });
-        m_wake.wait_for(lock, pause, isCalled);
+        while (!isCalled() && !end.hasExpired() && currentUtcDateTime() < due)
+            m_wake.wait_for(lock, std::min(pause, kLook), isCalled);
     }
 }

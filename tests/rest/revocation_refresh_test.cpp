@@ -1,8 +1,11 @@
 #include "rest/django_service.h"
 #include "rest/revocation_refresh.h"
+#include "runtime/clock.h"
 #include "support/companion.h"
 #include "support/test_ca.h"
 #include "support/wait_for.h"
+
+#include <QScopeGuard>
 
 #include <gtest/gtest.h>
 
@@ -47,6 +50,12 @@ TEST(RevocationRefresh, RecoversByItself)
     results.clear();
     companion.change("GET crl/other.crl", {{"file", "other.crl"}});
     EXPECT_TRUE(waitFor([&] { return results.contains(true); }));
+
+    // The machine has slept for a year, or its clock was that wrong.
+    results.clear();
+    setCurrentTimeOverride(QDateTime::currentDateTimeUtc().addYears(1).toSecsSinceEpoch());
+    const auto resetClock = qScopeGuard([] { setCurrentTimeOverride(0); });
+    EXPECT_TRUE(waitFor([&] { return !results.empty(); }));
 
     const QJsonObject request = companion.requests("GET crl/ca_for_clients.crl").value(0);
     EXPECT_FALSE(request["headers"].toObject().contains("Authorization"));
