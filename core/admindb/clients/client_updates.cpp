@@ -125,7 +125,8 @@ void dbGenericClientUpdateLastConnectedToZtxServer(const ZT::DatabaseConnectionP
     ZT::logFailure(
         [&] {
             // The web application updates these rows as well: locking them in a fixed order first
-            // keeps the two from blocking each other.
+            // keeps the two from blocking each other. What is told already stays as it is: a clock
+            // that was ahead for a while has left times that lie after any cycle's start.
             ZT::DatabaseQuery query(
                 connection,
                 "WITH rows_to_update AS MATERIALIZED ("
@@ -134,6 +135,8 @@ void dbGenericClientUpdateLastConnectedToZtxServer(const ZT::DatabaseConnectionP
                 "  FROM admin.user u"
                 "  JOIN public.generic_genericclient ggc ON ggc.zephtor_id = u.ucg_id"
                 "  WHERE u.last_connected >= ?"
+                "  AND ggc.last_connected_to_ztxserver"
+                "      IS DISTINCT FROM to_timestamp(u.last_connected)"
                 "  ORDER BY ggc.id FOR UPDATE OF ggc) "
                 "UPDATE public.generic_genericclient ggc "
                 "SET last_connected_to_ztxserver = rows_to_update.last_connected_to_ztxserver "

@@ -118,4 +118,12 @@ TEST_F(ClientRows, TellTheWebApplicationWhoWasHere)
                             "extract(epoch from last_connected_to_ztxserver)::int, ',') "
                             "FROM public.generic_genericclient"),
               "101 1000");
+
+    const auto versions = [&] {
+        return database.read(
+            "SELECT string_agg(ctid::text, ',') FROM public.generic_genericclient");
+    };
+    const QString before = versions();
+    dbGenericClientUpdateLastConnectedToZtxServer(database.connection(), 1000);
+    EXPECT_EQ(versions(), before);
 }
