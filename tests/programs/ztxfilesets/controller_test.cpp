@@ -237,9 +237,11 @@ TEST(Controller, SyncsWhenTheDatabaseTellsWhatIsPublished)
     service.stop();
 
     // At the end of a model update at once.
-    service.sync->isDatabaseAway = true;
+    bus.finished.clear();
     service.start();
-    EXPECT_TRUE(service.logs("Failed to load initial revisions state", 2));
+    ASSERT_TRUE(waitFor([&] { return bus.finished.contains(kSucceeded); }));
+    service.sync->isDatabaseAway = true;
+    EXPECT_THROW(service.sync->loadRevisions(), StoreNotReady);
     service.sync->isDatabaseAway = false;
     bus.finished.clear();
     bus.announce(nats_subjects::kServerUpdateModelFinished);
