@@ -63,7 +63,9 @@ void loadDotEnv(bool keepExisting, const QByteArray& path)
 
 std::optional<QByteArray> currentDotEnvValue(const QByteArray& name)
 {
-    if (qEnvironmentVariableIsSet(name) && !appliedFile().names.contains(name))
+    const bool isFromElsewhere =
+        qEnvironmentVariableIsSet(name) && !appliedFile().names.contains(name);
+    if (appliedFile().path.isEmpty() || isFromElsewhere)
         return {};
     QFile file(appliedFile().path);
     if (!file.open(QIODevice::ReadOnly))
