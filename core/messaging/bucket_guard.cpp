@@ -5,12 +5,42 @@
 
 namespace msg::nats {
 
+namespace {
+
+constexpr char kOperation[] = "KV-Operation"; // of a deletion
+constexpr char kByGuard[] = "Zephtor-Guard";  // of one that stands in an answer's place
+
+// What nobody has put, nor deleted. A device that asks for a receipt of its acknowledgement has the
+// bus store an empty value.
+bool isForeign(const Message& stored)
+{
+    return isWrittenByTheBus(stored) || !stored.header(kByGuard).isNull() ||
+           (stored.data.isEmpty() && stored.header(kOperation).isNull());
+}
+
+// Nothing waits for the bus here, or a device would be faster.
+void replaceByDeletion(const Session& session, const Message& stored, quint64 number)
+{
+    natsMsg* created = nullptr;
+    if (natsMsg_Create(&created, stored.subject.constData(), nullptr, nullptr, 0) != NATS_OK)
+        return;
+    const NatsMessage deletion(created);
+    natsMsgHeader_Set(created, kOperation, "DEL");
+    natsMsgHeader_Set(created, kByGuard, "1");
+    natsMsgHeader_Set(created, "Nats-Expected-Last-Subject-Sequence",
+                      QByteArray::number(number).constData());
+    natsConnection_PublishMsg(session.connection(), created);
+}
+
+} // namespace
+
 BucketGuard::BucketGuard(const std::shared_ptr<const Connection>& connection, const QString& bucket,
                          const QByteArray& keys)
-    : m_bucket(connection, bucket, Bucket::IfMissing::Create), m_reader(connection, bucket)
-{
-    m_reader.watch(keys, [this](const QByteArray& key, const QByteArray&) { check(key); });
-}
+    : m_bucket(connection, bucket, Bucket::IfMissing::Create),
+      m_subjects("$KV." + bucket.toUtf8() + '.'),
+      m_watch(connection, "KV_" + bucket.toUtf8(), m_subjects + keys,
+              std::bind_front(&BucketGuard::follow, this))
+{}
 
 void BucketGuard::put(const QByteArray& key, const QByteArray& value)
 {
@@ -26,24 +56,37 @@ void BucketGuard::remove(const QByteArray& key)
     m_bucket.remove(key);
 }
 
+void BucketGuard::follow(const Session& session, const Message& stored, quint64 number)
+{
+    static LogThrottle throttle;
+    const QByteArray key = stored.subject.sliced(m_subjects.size());
+    const std::lock_guard lock(m_mutex);
+    if (m_values.contains(key) || !isForeign(stored))
+        return check(key);
+    if (!isWrittenByTheBus(stored))
+        return; // takes no room
+    replaceByDeletion(session, stored, number);
+    throttle.log(kLogWarn,
+                 "[NATS] A device has had %1 bytes stored as %2; removing them. If there was a "
+                 "value, it must be published again",
+                 stored.data.size(), key);
+}
+
 void BucketGuard::check(const QByteArray& key)
 {
     static LogThrottle throttle;
-    const std::lock_guard lock(m_mutex);
     const Bucket::Open bucket = m_bucket.open();
     const QByteArray name = m_bucket.name().toUtf8();
     natsMsg* found = nullptr;
     if (js_GetLastMsg(&found, bucket.session->jetStream(), ("KV_" + name).constData(),
-                      ("$KV." + name + '.' + key).constData(), nullptr, nullptr) != NATS_OK)
+                      (m_subjects + key).constData(), nullptr, nullptr) != NATS_OK)
         return; // deleted for good, or the next connection brings it again
     const Message stored = Message::fromNatsMsg(found);
-    const bool isDeletion = !stored.header("KV-Operation").isNull();
-    // A device that asks for a receipt of its acknowledgement has the bus store an empty value.
-    if (!isWrittenByTheBus(stored) && (isDeletion || !stored.data.isEmpty())) {
-        if (isDeletion)
-            m_values.remove(key);
-        else
+    if (!isForeign(stored)) {
+        if (stored.header(kOperation).isNull())
             m_values.insert(key, stored.data);
+        else
+            m_values.remove(key);
         return;
     }
     const auto value = m_values.constFind(key);

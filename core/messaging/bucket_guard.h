@@ -2,11 +2,13 @@
 // name a key as the subject for the answer, which the bus then stores there: devices would encrypt
 // no more, or find no packages.
 //
-// Such an answer can be told from a value. It is replaced by the last value that was seen, unless
-// somebody has put a new one meanwhile. Any thread may call, and waits for the bus.
+// Such an answer can be told from a value. It is replaced by the last value that was seen, or by
+// the note that there is none, unless somebody has put a new one meanwhile: under names of its own,
+// a device could have as much stored as the disk holds. Any thread may call, and waits for the bus.
 #pragma once
 
 #include "messaging/nats_key_value.h"
+#include "messaging/stream_watch.h"
 
 #include <QHash>
 
@@ -23,12 +25,14 @@ public:
     void remove(const QByteArray& key) override;
 
 private:
-    void check(const QByteArray& key);
+    void follow(const Session& session, const Message& stored, quint64 number);
+    void check(const QByteArray& key); // with the mutex held
 
     const Bucket m_bucket;
-    std::mutex m_mutex; // held while a key is checked or written
+    const QByteArray m_subjects; // what the bus has before each key
+    std::mutex m_mutex;          // held while a key is checked or written
     QHash<QByteArray, QByteArray> m_values;
-    KeyValueReader m_reader; // last: it calls back
+    const StreamWatch m_watch; // last: it calls back
 };
 
 } // namespace msg::nats

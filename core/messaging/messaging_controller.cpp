@@ -2,9 +2,10 @@
 
 #include "messaging/bucket_guard.h"
 #include "messaging/publisher.h"
+#include "messaging/stream_answers.h"
 #include "messaging/subscriptions.h"
 #include "runtime/errors.h"
-#include "runtime/log.h"
+#include "runtime/log_throttle.h"
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
 #include <QHash>
@@ -358,6 +359,24 @@ std::unique_ptr<KeyValueWriterBase> MessagingController::guardBucket(const QStri
                                                                      const QByteArray& keys)
 {
     return std::make_unique<BucketGuard>(d->connection, bucket, keys);
+}
+
+std::shared_ptr<void> MessagingController::guardStream(const QByteArray& stream)
+{
+    const auto check = [stream](const Session& session, const Message& stored, quint64 number) {
+        static LogThrottle throttle;
+        // A consumer of another stream can deliver here, under the subjects of that one.
+        if (!isWrittenByTheBus(stored) && !stored.subject.startsWith('$'))
+            return;
+        // Without waiting for the answer, or a device would be faster.
+        natsConnection_PublishString(
+            session.connection(), ("$JS.API.STREAM.MSG.DELETE." + stream).constData(),
+            (R"({"no_erase":true,"seq":)" + QByteArray::number(number) + '}').constData());
+        throttle.log(kLogWarn,
+                     "[NATS] A device has had %1 bytes stored in the stream %2; removing them",
+                     stored.data.size(), stream);
+    };
+    return std::make_shared<StreamWatch>(d->connection, stream, ">", check);
 }
 
 void MessagingController::subscribeTo(Subscription* subscription)

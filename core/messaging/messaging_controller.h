@@ -98,6 +98,9 @@ public:
     std::unique_ptr<KeyValueWriterBase> createKeyValueWriter(const QString& bucket) override;
     // See bucket_guard.h.
     std::unique_ptr<KeyValueWriterBase> guardBucket(const QString& bucket, const QByteArray& keys);
+    // Removes from a stream what the bus has answered to devices and stored there for them, as long
+    // as the result is kept.
+    std::shared_ptr<void> guardStream(const QByteArray& stream);
     void subscribeTo(Subscription* subscription) override;
     void addEncryptedSubject(const QByteArray& pattern) override;
 

@@ -62,7 +62,10 @@ msg::nats::MessagingController& startMessaging(ZTServerApplication& application,
     if (mode == Mode::Server) {
         const std::shared_ptr<msg::KeyValueWriterBase> bucket =
             controller->guardBucket(nats_bucket::kName, ">");
-        controller->setKeyPublisher([bucket](const QByteArray& privateKeyPem) {
+        const std::shared_ptr<void> notifications =
+            controller->guardStream(nats_streams::kUserNotificationsStream);
+        // Keeps both guards for as long as there is a bus.
+        controller->setKeyPublisher([bucket, notifications](const QByteArray& privateKeyPem) {
             return msg::nats::storePublicKeyInKVStore(*bucket, privateKeyPem);
         });
     }

@@ -3,6 +3,9 @@
 #include "support/nats_server.h"
 #include "support/wait_for.h"
 
+#include <QJsonDocument>
+#include <QJsonObject>
+
 #include <gtest/gtest.h>
 
 #include <mutex>
@@ -99,6 +102,46 @@ TEST_F(StreamAnswers, DontStayInTheBucket)
     web->remove(kKey);
     ASSERT_TRUE(isPutBack("own", "$JS.API.STREAM.NAMES", ""));
     EXPECT_THROW(value(kKey), std::out_of_range) << "what the servers delete stays deleted";
+}
+
+TEST_F(StreamAnswers, TakeNoRoom)
+{
+    constexpr int kQuestions = 100;
+    const QByteArray catalog(100'000, 'x');
+    const auto web = server->createKeyValueWriter(nats_bucket::kName);
+    web->put("catalog", catalog);
+    server->publish({"user.notifications", "hello", {}});
+    const auto guard = server->guardBucket(nats_bucket::kName, ">");
+    const auto notifications = server->guardStream(nats_streams::kUserNotificationsStream);
+    const NatsConnection plain = bus.connectPlain();
+    const auto state = [&](const QByteArray& stream) {
+        natsMsg* answer = nullptr;
+        natsConnection_RequestString(&answer, plain.get(), "$JS.API.STREAM.INFO." + stream, "",
+                                     5000);
+        return QJsonDocument::fromJson(msg::Message::fromNatsMsg(answer).data)["state"].toObject();
+    };
+
+    for (int i = 0; i < kQuestions; ++i) {
+        const QByteArray key = "$KV.ZephtorServer.key" + QByteArray::number(i);
+        for (const QByteArray& answerTo : {key, QByteArray("user.notifications")})
+            ask("$JS.API.STREAM.MSG.GET.KV_ZephtorServer",
+                R"({"last_by_subj": "$KV.ZephtorServer.catalog"})", answerTo);
+        ask("$JS.API.DIRECT.GET.KV_ZephtorServer.$KV.ZephtorServer.catalog", "", key + ".direct");
+    }
+    ask("$JS.API.CONSUMER.CREATE.KV_ZephtorServer",
+        R"({"stream_name": "KV_ZephtorServer", "config": {"ack_policy": "none", )"
+        R"("deliver_subject": "user.notifications"}})",
+        "_INBOX.mine");
+    EXPECT_TRUE(waitFor([&] {
+        return state("KV_ZephtorServer")["last_seq"].toInt() > 2 * kQuestions &&
+               state("KV_ZephtorServer")["bytes"].toInt() < 2 * catalog.size();
+    })) << state("KV_ZephtorServer")["bytes"].toInt();
+    EXPECT_TRUE(waitFor([&] {
+        const QJsonObject now = state(nats_streams::kUserNotificationsStream);
+        return now["last_seq"].toInt() > kQuestions && now["messages"].toInt() == 1;
+    })) << state(nats_streams::kUserNotificationsStream)["messages"].toInt();
+    EXPECT_EQ(server->createKeyValueReader(nats_bucket::kName)->get("catalog").value, catalog);
+    EXPECT_EQ(state(nats_streams::kUserNotificationsStream)["first_seq"].toInt(), 1);
 }
 
 TEST_F(StreamAnswers, ArentNotices)
