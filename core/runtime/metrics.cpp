@@ -42,7 +42,10 @@ void startMetricsExposer(const std::string& address, const std::string& processN
     if (started.exchange(true))
         return;
     processNamespaceLabel = processNamespace;
-    static prometheus::Exposer exposer(address, 2);
+    // By itself it has two threads and waits half a minute for a question: two silent connections
+    // would make a process look dead.
+    static prometheus::Exposer exposer(
+        {"listening_ports", address, "num_threads", "8", "request_timeout_ms", "2000"});
     exposer.RegisterCollectable(metricsRegistry(), "/metrics");
 }
 
