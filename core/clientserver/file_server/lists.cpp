@@ -17,6 +17,8 @@ constexpr char kName[] = "workerThreadSendAllFilesetFiles";
 // In the request's offset: the peer takes a list of all missing files, not only the first.
 constexpr quint64 kListsMissingFiles = 1;
 
+LogThrottle interruptions; // which a peer can cause as often as it likes
+
 using Entries = std::vector<ServerWorkItemNetwork>;
 
 StoredFile fileOf(const ServerWorkItemNetwork& entry)
@@ -51,8 +53,8 @@ bool writeHeader(Transfer& transfer, const BoosterReply& header)
     logMessage(kLogDebug, "%1: about to send reply: %2 to %3", kName, header.status, transfer.peer);
     if (transfer.write(header))
         return true;
-    logMessage(kLogInfo, "error: %1 while sending BOOSTER_RESPONSE_2 to %2",
-               transfer.socket.errorString(), transfer.peer);
+    interruptions.log(kLogInfo, "error: %1 while sending BOOSTER_RESPONSE_2 to %2",
+                      transfer.socket.errorString(), transfer.peer);
     return false;
 }
 
@@ -84,7 +86,7 @@ void tellAllMissing(Transfer& transfer, const std::vector<StoredFile>& files)
     header.setSize(quint64(list.size()));
     if (!writeHeader(transfer, header))
         return;
-    logMessage(kLogInfo, "Sending information about missing files in one message");
+    interruptions.log(kLogInfo, "Sending information about missing files in one message");
     (void)transfer.write(list); // the connection ends either way
 }
 
@@ -121,11 +123,12 @@ bool sendEntry(Transfer& transfer, const ServerWorkItemNetwork& entry)
         logMessage(kLogInfo, "error reading file %1%2 from disk", entry.fileNum, entry.fork);
         break;
     case Transfer::Sent::PeerFailed:
-        logMessage(kLogInfo,
-                   "error %1 while trying to send file data %2%3 to %4, total size: %5, remaining "
-                   "size to send:%6",
-                   transfer.socket.errorString(), entry.fileNum, entry.fork, transfer.peer,
-                   entry.fileSize, qint64(entry.fileSize) - file.pos());
+        interruptions.log(
+            kLogInfo,
+            "error %1 while trying to send file data %2%3 to %4, total size: %5, remaining "
+            "size to send:%6",
+            transfer.socket.errorString(), entry.fileNum, entry.fork, transfer.peer, entry.fileSize,
+            qint64(entry.fileSize) - file.pos());
         dumpServerWorkItem(entry);
     }
     return false;

@@ -13,6 +13,8 @@
 
 namespace {
 
+LogThrottle throttle; // for whatever a peer may name, or break off
+
 bool hasBeenReplaced(const QFile& file)
 {
     struct stat opened, current;
@@ -44,17 +46,17 @@ void sendContent(Transfer& transfer, QFile& file, quint64 size)
     case Transfer::Sent::All:
         return logMessage(kLogDebug, "workerThreadProcessRequest. exit");
     case Transfer::Sent::FileFailed:
-        return logMessage(kLogInfo, "error reading file %1%2 from disk", item.fileNum, item.fork);
+        return throttle.log(kLogInfo, "error reading file %1%2 from disk", item.fileNum, item.fork);
     case Transfer::Sent::PeerFailed:
         const qint64 unread = qint64(size) - file.pos();
         const qint64 unsent =
             transfer.socket.bytesToWrite() + transfer.socket.encryptedBytesToWrite();
-        return logMessage(kLogInfo,
-                          "error %1 while trying to send file data %2%3, total size: %4, bytes "
-                          "remaining to be read: %5, bytes remaining to be sent: %6, bytes being "
-                          "sent: %7",
-                          transfer.socket.errorString(), item.fileNum, item.fork, size, unread,
-                          unread + unsent, unsent);
+        return throttle.log(kLogInfo,
+                            "error %1 while trying to send file data %2%3, total size: %4, bytes "
+                            "remaining to be read: %5, bytes remaining to be sent: %6, bytes being "
+                            "sent: %7",
+                            transfer.socket.errorString(), item.fileNum, item.fork, size, unread,
+                            unread + unsent, unsent);
     }
 }
 
@@ -66,7 +68,6 @@ void workerThreadSendFile(Transfer& transfer)
     const StoredFile wanted{item.fileNum, item.version, item.fork};
     if (wanted.fork == kREQUEST_FILESET_CONTAINER)
         countContainerRequest();
-    static LogThrottle throttle; // for whatever a peer may name
     const QString path = wanted.path();
     if (path.isEmpty())
         return throttle.log(kLogInfo,
@@ -89,15 +90,16 @@ void workerThreadSendFile(Transfer& transfer)
     } else {
         header.status = BoosterReply::kFailure;
         if (status.exists())
-            logMessage(kLogInfo, "error reading file ZT%1%2 error:%3", wanted.id, wanted.fork,
-                       file.errorString());
+            throttle.log(kLogInfo, "error reading file ZT%1%2 error:%3", wanted.id, wanted.fork,
+                         file.errorString());
         else
             throttle.log(kLogInfo,
                          "WorkerThreadProcessRequest() couldn't find file: %1, requested by: %2",
                          path, transfer.peer);
     }
     if (!transfer.write(header))
-        return logMessage(kLogInfo, "error while trying to write reply. Client connection closed.");
+        return throttle.log(kLogInfo,
+                            "error while trying to write reply. Client connection closed.");
     const bool peerHasIt = item.fileCRC != 0 && item.fileCRC == header.crc;
     if (file.isOpen() && !peerHasIt)
         sendContent(transfer, file, header.size());
