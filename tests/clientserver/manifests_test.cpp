@@ -253,10 +253,13 @@ TEST(Manifests, OneThatLacksAFieldIsMissedByItsClientAlone)
     EXPECT_EQ(school.manifest("dlFI:M id=1002", "b").model_number(), 3);
 }
 
-QString tablesWaitedFor(TestDatabase& database)
+// A cycle of the server may wait beside an update.
+bool isTableWaitedFor(TestDatabase& database)
 {
-    return database.read("SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'relation' "
-                         "AND datname = current_database()");
+    return database
+               .read("SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'relation' "
+                     "AND datname = current_database()")
+               .toInt() > 0;
 }
 
 TEST(Manifests, OfNewcomersAreThoseOfOneModel)
@@ -281,7 +284,7 @@ TEST(Manifests, OfNewcomersAreThoseOfOneModel)
         other->execute("LOCK TABLE public.generic_clientavailablepackage");
         database.run("UPDATE admin.preferences SET auto_add_new_clients = NULL");
         EXPECT_EQ(updateModel(), 2);
-        ASSERT_TRUE(waitFor([&] { return tablesWaitedFor(database) == "1"; }));
+        ASSERT_TRUE(waitFor([&] { return isTableWaitedFor(database); }));
         EXPECT_EQ(newcomer(), "model 1: 1 filesets");
     }
     EXPECT_TRUE(waitFor([&] { return newcomer() == "model 2: 0 filesets"; }));
@@ -344,7 +347,7 @@ TEST(Manifests, StayWholeWhereverAnUpdateStops)
             const ZT::DatabaseTransaction stuck("stuck", other);
             other->execute(fillText("LOCK TABLE %1", table));
             update.start(buildPath("bin/ztmodel"), {"update"});
-            ASSERT_TRUE(waitFor([&] { return tablesWaitedFor(database) == "1"; }));
+            ASSERT_TRUE(waitFor([&] { return isTableWaitedFor(database); }));
             getsTheOldModel();
             update.kill();
             EXPECT_TRUE(update.waitForFinished());
