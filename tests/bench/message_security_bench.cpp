@@ -58,7 +58,7 @@ void fillDatabase(TestDatabase& database, EVP_PKEY* key)
 }
 
 // Answered requests per second, from several devices at once.
-double speed(const NatsServer& bus, const msg::Message& request)
+double speed(const NatsServer& bus, const std::function<msg::Message()>& nextRequest)
 {
     std::atomic<int> answered{0};
     std::vector<std::thread> devices;
@@ -70,6 +70,7 @@ double speed(const NatsServer& bus, const msg::Message& request)
     for (const NatsConnection& connection : connections) {
         devices.emplace_back([&] {
             while (clock.elapsed() < 1000) {
+                const msg::Message request = nextRequest();
                 natsMsg* answer = nullptr;
                 natsConnection_RequestMsg(&answer, connection.get(), request.natsMessage.get(),
                                           5000);
@@ -84,14 +85,13 @@ double speed(const NatsServer& bus, const msg::Message& request)
 }
 
 template <typename Work>
-double microseconds(const Work& work)
+double microseconds(const std::vector<msg::Message>& requests, const Work& work)
 {
-    constexpr int kCount = 3000;
     QElapsedTimer clock;
     clock.start();
-    for (int i = 0; i < kCount; ++i)
-        work();
-    return double(clock.nsecsElapsed()) / 1000 / kCount;
+    for (const msg::Message& request : requests)
+        work(request);
+    return double(clock.nsecsElapsed()) / 1000 / double(requests.size());
 }
 
 void answerBare(natsConnection* connection, natsSubscription*, natsMsg* request, void*)
@@ -135,33 +135,44 @@ int main(int argc, char** argv)
     isSigned.setHeader(kOriginSerialNumber, "4711");
     isSigned.setHeader(kSignature,
                        signData(PrivateKeySigner(deviceKey.toPem()), kPayload).toBase64());
-    const QByteArray iv = generateIv();
     const QByteArray secret = deriveSharedKey(
         deviceKey, publicKeyOf(QSslKey(bus.ca().read("nats_server.key"), QSsl::Ec)));
-    const auto [cipherText, tag] = encryptForNats(kPayload, secret, iv);
-    msg::Message encrypted{"proven", cipherText, nullptr, {}};
-    encrypted.setHeader(kOriginSerialNumber, "4711");
-    encrypted.setHeader(kRequestIv, iv.toBase64());
-    encrypted.setHeader(kReplyIv, iv.toBase64());
-    encrypted.setHeader(kAuthTag, tag.toBase64());
+    // Each with vectors of its own: the server takes them once.
+    const auto encrypted = [&] {
+        const QByteArray iv = generateIv();
+        const auto [cipherText, tag] = encryptForNats(kPayload, secret, iv);
+        msg::Message request{"proven", cipherText, nullptr, {}};
+        request.setHeader(kOriginSerialNumber, "4711");
+        request.setHeader(kRequestIv, iv.toBase64());
+        request.setHeader(kReplyIv, generateIv().toBase64());
+        request.setHeader(kAuthTag, tag.toBase64());
+        return request;
+    };
 
     struct {
         const char* name;
-        const msg::Message& request;
+        std::function<msg::Message()> nextRequest;
         double best = 0;
-    } roads[] = {{"bare", bare}, {"signed", isSigned}, {"encrypted", encrypted}};
+    } roads[] = {{"bare", [&] { return bare; }},
+                 {"signed", [&] { return isSigned; }},
+                 {"encrypted", encrypted}};
     for (int round = 0; round < kRounds; ++round) {
         for (auto& road : roads)
-            road.best = std::max(road.best, speed(bus, road.request));
+            road.best = std::max(road.best, speed(bus, road.nextRequest));
     }
     for (const auto& road : roads)
         printf("%-9s %6.0f requests/s, ratio %.2f\n", road.name, road.best,
                road.best / roads[0].best);
+    constexpr size_t kCount = 3000;
+    std::vector<msg::Message> fresh(kCount);
+    std::ranges::generate(fresh, encrypted);
+    const auto verify = [&](const msg::Message& request) { handler.verifyRequest(request); };
     printf("of that, on the server: checking a signature %.1f us, decrypting a request %.1f us, "
            "encrypting its reply %.1f us\n",
-           microseconds([&] { handler.verifyRequest(isSigned); }),
-           microseconds([&] { handler.verifyRequest(encrypted); }),
-           microseconds([&] { handler.encryptReply(encrypted, kPayload); }));
+           microseconds(std::vector(kCount, isSigned), verify), microseconds(fresh, verify),
+           microseconds(fresh, [&](const msg::Message& request) {
+               handler.encryptReply(request, kPayload);
+           }));
     natsSubscription_Destroy(bareSubscription);
     return 0;
 }
