@@ -77,8 +77,10 @@ TEST(LastCycle, WritesEveryReportThatWasAnswered)
 }
 
 // The web application says that it reverts the model, and the server knows.
-static void beginRevert(Fleet& fleet)
+static void startInARevert(Fleet& fleet)
 {
+    fleet.start();
+    ASSERT_TRUE(fleet.cyclesUntil([] { return true; }));
     const char* const kLocks = "GET restrictions/operations/user_operations/";
     const QJsonObject lock{{"resource", "model_revert"}, {"owner", QJsonObject{{"user_id", 7}}}};
     fleet.companion->change(kLocks, {{"json", QJsonArray{lock}}});
@@ -90,14 +92,19 @@ static void beginRevert(Fleet& fleet)
     }
 }
 
+static void reportAndEnd(Fleet& fleet)
+{
+    EXPECT_TRUE(has(fleet.ask(kTls, "one", "ssV2 ucgId=101 fs_revision_id=10 status=4"), "ssV2"));
+    fleet.server->signal(SIGTERM);
+    EXPECT_EQ(fleet.server->waitForEnd(), 0);
+}
+
 TEST(LastCycle, IsTriedAgainAfterADeadlock)
 {
     if (!inOwnFolders(Network::Own))
         return;
     Fleet fleet;
-    fleet.start();
-    ASSERT_TRUE(fleet.cyclesUntil([] { return true; }));
-    beginRevert(fleet);
+    startInARevert(fleet);
     fleet.companion->stop(); // in the middle of it
     fleet.publish(nats_subjects::kRestrictionsOperationStarted, "{}");
     ASSERT_TRUE(fleet.server->waitForLog("Could not read the locks"));
@@ -107,9 +114,7 @@ TEST(LastCycle, IsTriedAgainAfterADeadlock)
         "$$ BEGIN IF nextval('tries') = 1 THEN RAISE deadlock_detected; END IF; RETURN NEW; END $$;"
         "CREATE TRIGGER fail_once BEFORE INSERT ON admin.user_status "
         "FOR EACH ROW EXECUTE FUNCTION fail_once()");
-    EXPECT_TRUE(has(fleet.ask(kTls, "one", "ssV2 ucgId=101 fs_revision_id=10 status=4"), "ssV2"));
-    fleet.server->signal(SIGTERM);
-    EXPECT_EQ(fleet.server->waitForEnd(), 0);
+    reportAndEnd(fleet);
     EXPECT_EQ(fleet.database.read(kStatuses), "101/10=4");
 }
 
@@ -118,12 +123,8 @@ TEST(LastCycle, IsLeftOutWhileTheModelIsBeingReverted)
     if (!inOwnFolders(Network::Own))
         return;
     Fleet fleet;
-    fleet.start();
-    ASSERT_TRUE(fleet.cyclesUntil([] { return true; }));
-    beginRevert(fleet);
-    EXPECT_TRUE(has(fleet.ask(kTls, "one", "ssV2 ucgId=101 fs_revision_id=10 status=4"), "ssV2"));
-    fleet.server->signal(SIGTERM);
-    EXPECT_EQ(fleet.server->waitForEnd(), 0);
+    startInARevert(fleet);
+    reportAndEnd(fleet);
     EXPECT_FALSE(fleet.server->log().contains("ends without"));
     EXPECT_EQ(fleet.database.read(kStatuses), "");
 }
