@@ -2,6 +2,7 @@
 #include "rest/rest_client.h"
 #include "support/admin_server.h"
 #include "support/client_server.h"
+#include "support/filesets.h"
 #include "transport/frame.h"
 
 using namespace admin_result;
@@ -123,4 +124,26 @@ TEST(GreedyConsoles, SendNoMoreThanTheirRequestNeedsNorWhatGrowsWithoutEnd)
     // Servers without a name: two bytes become a hundred and more.
     EXPECT_EQ(result(ZTS_NEW_USERS, QByteArray("\x0a\0", 2).repeated(16 << 20)), kIllegalRequest);
     EXPECT_LT(peakMemoryMiB(server.process) - before, 200);
+}
+
+TEST(GreedyConsoles, ReadLargeLogsWithoutHoldingThemInMemory)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    AdminServer server;
+    const QString key = server.openSession("bert");
+    constexpr qint64 kSize = 256 << 20;
+    writeFork(logFolderPath() + "/ztxserver.log", "the log");
+    ASSERT_TRUE(QFile::resize(logFolderPath() + "/ztxserver.log", kSize));
+    const qint64 before = peakMemoryMiB(server.process);
+    std::vector<std::unique_ptr<ConsoleClient>> readers;
+    for (int i = 0; i < 16; ++i) {
+        readers.push_back(server.logOn(key));
+        readers.back()->socket().setReadBufferSize(4096);
+        ASSERT_TRUE(readers.back()->send(ZTS_ADMIN_GET_LOGFILE, {0, 0}));
+    }
+    for (const auto& reader : readers)
+        ASSERT_TRUE(waitForAvailable(reader->socket(), 4096, 60'000));
+    EXPECT_EQ(resultOf(server.logOn(key)->ask(ZTS_ADMIN_SERVER_STATUS)), kDone);
+    EXPECT_LT(peakMemoryMiB(server.process) - before, 64);
 }

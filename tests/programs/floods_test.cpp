@@ -1,8 +1,9 @@
 // How much memory devices can make the client server process hold.
 
 #include "filesets/formats/manifest_blob.h"
+#include "filesets/store/fileset_paths.h"
 #include "rest/rest_client.h"
-#include "support/client_server.h"
+#include "support/downloads.h"
 
 #include <QDir>
 
@@ -147,4 +148,43 @@ TEST(Senders, OfQuestionsForAllImagingManifestsKeepNobodyWaiting)
     clock.start();
     EXPECT_EQ(server.logOnOverTls("device102", 102), 102u);
     EXPECT_LT(clock.elapsed(), 5000);
+}
+
+TEST(Readers, OfLargePropertiesTakeNoMemoryForEach)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    DownloadServer server;
+    server.issue("own", "M101");
+    const quint32 revision = makeFileset(server.database(), "App");
+    server.publish();
+    // With a script of 48 MiB.
+    QFile file(filesetsZtFolderPath(serverPaths().dataFolder, revision));
+    ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+    FilesetContainerHeader header;
+    ASSERT_EQ(file.read(reinterpret_cast<char*>(&header), sizeof header), sizeof header);
+    header.swapByteOrder();
+    file.resize(0);
+    file.seek(0);
+    const QByteArray properties(48 << 20, 'x');
+    ASSERT_TRUE(writeFilesetContainer(file, header, properties, {}));
+    file.close();
+
+    const qint64 before = peakMemoryMiB(*server.process);
+    const QString question =
+        fillText("ZSpt revision=%1:%2", revision, quint32(header.revisionVersion));
+    std::vector<std::unique_ptr<QSslSocket>> readers;
+    for (int i = 0; i < 16; ++i) {
+        readers.push_back(server.send(question));
+        readers.back()->setReadBufferSize(4096);
+    }
+    for (const auto& reader : readers)
+        ASSERT_TRUE(waitForAvailable(*reader, 4096, 25'000));
+    QElapsedTimer clock;
+    clock.start();
+    EXPECT_EQ(server.get("dlFI:I", "own").body.size(), 4);
+    EXPECT_LT(clock.elapsed(), 2000);
+    readers.front()->setReadBufferSize(0);
+    EXPECT_GT(DownloadServer::restOf(*readers.front()).size(), properties.size());
+    EXPECT_LT(peakMemoryMiB(*server.process) - before, 64);
 }
