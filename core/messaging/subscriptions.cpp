@@ -220,7 +220,8 @@ void Subscriptions::Registration::receive(natsMsg* library)
     // Any device can have the bus say something about its streams, on any subject.
     if (isWrittenByTheBus(message) || !matches(subject.subject, message.subject))
         return throttle.log(kLogWarn,
-                            "[NATS] Dropping a message to <%1>: it comes from a stream (%2)",
+                            "[NATS] Dropping a message to <%1>: it comes from a stream (%2), or is "
+                            "full of headers",
                             subject.subject, message.subject);
     deliver(message, [self = shared_from_this()](const Message& admitted) {
         self->deliver(admitted, nullptr);

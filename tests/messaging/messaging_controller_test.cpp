@@ -8,6 +8,8 @@
 #include "support/wait_for.h"
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
+#include <QSslSocket>
+
 #include <gtest/gtest.h>
 
 using msg::nats::MessagingController;
@@ -425,6 +427,29 @@ TEST(Messaging, AFloodCostsNobodyTheConnection)
         return isOver.load();
     }));
     EXPECT_FALSE(wasDropped);
+}
+
+TEST(Messaging, AMessageFullOfHeadersHoldsNobodyUp)
+{
+    NatsServer server;
+    const auto receiver = server.connect();
+    Heard heard;
+    heard.subscribe(*receiver, {{}, {}, "news"});
+
+    // Past the library, which would take as long to write them.
+    QSslSocket greedy;
+    greedy.setLocalCertificate(server.ca().certificate("device"));
+    greedy.setPrivateKey(server.ca().key("device"));
+    greedy.setPeerVerifyMode(QSslSocket::VerifyNone);
+    greedy.connectToHost("127.0.0.1", server.port());
+    ASSERT_TRUE(waitFor([&] { return greedy.canReadLine(); }));
+    greedy.readLine();
+    greedy.startClientEncryption();
+    const QByteArray headers = "NATS/1.0\r\n" + QByteArray("a:b\r\n").repeated(200'000) + "\r\n";
+    const QByteArray size = QByteArray::number(headers.size());
+    greedy.write("CONNECT {\"headers\": true}\r\nHPUB news " + size + ' ' + size + "\r\n" +
+                 headers + "\r\nPUB news 4\r\nnext\r\n");
+    EXPECT_TRUE(heard.waitFor({"next"}));
 }
 
 TEST(Messaging, RefusesAServerThatItCantVerify)
