@@ -462,7 +462,9 @@ void Connection::onError(natsConnection* connection, natsSubscription* subscript
         const auto name = isCurrent ? current->nameOf(subscription) : Session::SubscriptionName();
         // Whoever floods us proves that the connection works, and mustn't cost the others theirs.
         const bool isFlood = status == NATS_SLOW_CONSUMER;
-        const int count = isFlood ? self.m_errors.load() : ++self.m_errors;
+        // Nor must who takes away or disturbs a consumer of ours, as any device can.
+        const bool isOfConsumer = status == NATS_MISSED_HEARTBEAT || status == NATS_MISMATCH;
+        const int count = isFlood || isOfConsumer ? self.m_errors.load() : ++self.m_errors;
         throttle.log(kLogWarn,
                      "[NATS] Error #%1 on connection %2 subscription %3 - %4: %5 (current conn %6)",
                      count, address, name.subject, name.id, natsText(status), isCurrent);

@@ -74,7 +74,12 @@ void StreamWatch::follow(const SessionPtr& session)
         if (natsMsg_GetMetaData(&place, next) != NATS_OK)
             continue;
         const quint64 number = place->Sequence.Stream;
+        const bool isOfThisStream = m_stream == place->Stream;
         jsMsgMetaData_Destroy(place);
+        // Any device can have another stream deliver its messages to us. Their numbers mean others
+        // here, and the library has lost its place.
+        if (!isOfThisStream)
+            break;
         try {
             m_stored(*session, message, number);
         } catch (const std::exception& error) {

@@ -53,8 +53,17 @@ protected:
         EXPECT_EQ(natsConnection_Flush(device.get()), NATS_OK);
     }
 
+    QJsonObject stateOf(const QByteArray& stream) const
+    {
+        natsMsg* answer = nullptr;
+        natsConnection_RequestString(&answer, plain.get(), "$JS.API.STREAM.INFO." + stream, "",
+                                     5000);
+        return QJsonDocument::fromJson(msg::Message::fromNatsMsg(answer).data)["state"].toObject();
+    }
+
     NatsServer bus{std::make_shared<TestCa>(), NatsServer::Permissions::AsInstalled};
     std::unique_ptr<msg::nats::MessagingController> server;
+    NatsConnection plain = bus.connectPlain();
     NatsConnection device;
 };
 
@@ -113,13 +122,6 @@ TEST_F(StreamAnswers, TakeNoRoom)
     server->publish({"user.notifications", "hello", {}});
     const auto guard = server->guardBucket(nats_bucket::kName, ">");
     const auto notifications = server->guardStream(nats_streams::kUserNotificationsStream);
-    const NatsConnection plain = bus.connectPlain();
-    const auto state = [&](const QByteArray& stream) {
-        natsMsg* answer = nullptr;
-        natsConnection_RequestString(&answer, plain.get(), "$JS.API.STREAM.INFO." + stream, "",
-                                     5000);
-        return QJsonDocument::fromJson(msg::Message::fromNatsMsg(answer).data)["state"].toObject();
-    };
 
     for (int i = 0; i < kQuestions; ++i) {
         const QByteArray key = "$KV.ZephtorServer.key" + QByteArray::number(i);
@@ -133,15 +135,57 @@ TEST_F(StreamAnswers, TakeNoRoom)
         R"("deliver_subject": "user.notifications"}})",
         "_INBOX.mine");
     EXPECT_TRUE(waitFor([&] {
-        return state("KV_ZephtorServer")["last_seq"].toInt() > 2 * kQuestions &&
-               state("KV_ZephtorServer")["bytes"].toInt() < 2 * catalog.size();
-    })) << state("KV_ZephtorServer")["bytes"].toInt();
+        return stateOf("KV_ZephtorServer")["last_seq"].toInt() > 2 * kQuestions &&
+               stateOf("KV_ZephtorServer")["bytes"].toInt() < 2 * catalog.size();
+    })) << stateOf("KV_ZephtorServer")["bytes"].toInt();
     EXPECT_TRUE(waitFor([&] {
-        const QJsonObject now = state(nats_streams::kUserNotificationsStream);
+        const QJsonObject now = stateOf(nats_streams::kUserNotificationsStream);
         return now["last_seq"].toInt() > kQuestions && now["messages"].toInt() == 1;
-    })) << state(nats_streams::kUserNotificationsStream)["messages"].toInt();
+    })) << stateOf(nats_streams::kUserNotificationsStream)["messages"].toInt();
     EXPECT_EQ(server->createKeyValueReader(nats_bucket::kName)->get("catalog").value, catalog);
-    EXPECT_EQ(state(nats_streams::kUserNotificationsStream)["first_seq"].toInt(), 1);
+    EXPECT_EQ(stateOf(nats_streams::kUserNotificationsStream)["first_seq"].toInt(), 1);
+}
+
+TEST_F(StreamAnswers, CostNobodyANotification)
+{
+    server->createKeyValueWriter(nats_bucket::kName)->put("key", "value");
+    server->publish({"user.notifications", "hello", {}});
+    ASSERT_TRUE(waitFor(
+        [&] { return stateOf(nats_streams::kUserNotificationsStream)["messages"].toInt() == 1; }));
+    natsSubscription* created = nullptr;
+    ASSERT_EQ(natsConnection_SubscribeSync(&created, device.get(), "_INBOX.>"), NATS_OK);
+    const NatsHandle<natsSubscription, natsSubscription_Destroy> spy(created);
+    natsConnection_Flush(device.get());
+    const auto guard = server->guardStream(nats_streams::kUserNotificationsStream);
+
+    // The bus tells the guard where it will deliver to it, and all devices hear that.
+    const auto nextInbox = [&] {
+        QByteArray inbox;
+        EXPECT_TRUE(waitFor([&] {
+            natsMsg* heard = nullptr;
+            if (natsSubscription_NextMsg(&heard, created, 10) != NATS_OK)
+                return false;
+            const QJsonObject answer =
+                QJsonDocument::fromJson(msg::Message::fromNatsMsg(heard).data).object();
+            if (answer["stream_name"] == QLatin1String(nats_streams::kUserNotificationsStream))
+                inbox = answer["config"]["deliver_subject"].toString().toLatin1();
+            return !inbox.isEmpty();
+        }));
+        return inbox;
+    };
+    // The first delivery is out of turn. The guard then begins anew, and the second one is not.
+    for (int i = 0; i < 2; ++i)
+        ask("$JS.API.CONSUMER.CREATE.KV_ZephtorServer",
+            R"({"stream_name": "KV_ZephtorServer", "config": {"ack_policy": "none", )"
+            R"("deliver_subject": ")" +
+                nextInbox() + R"("}})",
+            "_INBOX.mine");
+    ask("$JS.API.STREAM.NAMES", "", "user.notifications");
+    EXPECT_TRUE(waitFor([&] {
+        const QJsonObject now = stateOf(nats_streams::kUserNotificationsStream);
+        return now["last_seq"].toInt() == 2 && now["messages"].toInt() < 2;
+    })) << "what the device has had stored is removed";
+    EXPECT_EQ(stateOf(nats_streams::kUserNotificationsStream)["first_seq"].toInt(), 1);
 }
 
 TEST_F(StreamAnswers, ArentNotices)
