@@ -575,6 +575,7 @@ TEST(Restrictions, APolicyThatCannotBeReadFailsTheRequestAndIsLeftAlone)
         {file, policyFile({kKiosk}, "wrong"), "has an invalid crc"},
         {file, "no list", "Error parsing policy fileset"},
         {file, "", "Error parsing policy fileset"},
+        {file, content + QByteArray(16 << 20, ' '), "Error parsing policy fileset"},
         {container, records.left(59), "has damaged header"},
         {container, records.chopped(100), "error reading from local Fileset Container"},
         {container, QByteArray(records).replace(19, 1, QByteArray(1, 0)), "has wrong version"},

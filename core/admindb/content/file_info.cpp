@@ -1,6 +1,7 @@
 #include "admindb/content/file_info.h"
 
 #include "admindb/content/content_tree.h"
+#include "admindb/content/mobile_profiles.h"
 #include "filesets/properties/profiles.h"
 #include "filesets/store/work_copies.h"
 #include "runtime/db/query.h"
@@ -91,11 +92,13 @@ int collectFileInfos(const ZT::DatabaseConnectionPtr& connection, const gpb_serv
                      gpb_server::FileFolderInfoData& infos)
 {
     const auto files = dbFilesGetItems(connection, idsOf(ids));
+    IDSet told;
     for (const auto id : ids.ids()) {
         const auto file = files.find(quint32(id));
         if (file == files.end())
             return -1;
-        fileFolderInfoFromFile(file->second, *infos.add_info());
+        if (told.insert(file->first).second)
+            fileFolderInfoFromFile(file->second, *infos.add_info());
     }
     return 0;
 }
@@ -149,7 +152,6 @@ ProfileIdentifierUse dbCheckPayloadIdentifierValidity(const ZT::DatabaseConnecti
     logMessage(kLogTrace, "%1() found %2 mobile profile files", __func__, files.size());
     while (files.next()) {
         const quint32 fileId = files.valueUInt(0);
-        constexpr qint64 kLargestProfile = 16 << 20;
         QFile file;
         const bool isOpen = openPublishedFork(file, fileId, 'D');
         const QString path = file.fileName();

@@ -19,7 +19,7 @@ int getFileInfo(const ZT::DatabaseConnectionPtr& connection, quint32 fileId,
                 gpb_server::FileFolderInfo& info);
 int getFolderInfo(const ZT::DatabaseConnectionPtr& connection, quint32 folderId,
                   gpb_server::FileFolderInfo& info);
-// In the order of the ids, up to the first that is missing.
+// Each once, in the order of the ids, up to the first that is missing.
 int collectFileInfos(const ZT::DatabaseConnectionPtr& connection, const gpb_server::IDList& ids,
                      gpb_server::FileFolderInfoData& infos);
 // All that exist, by ascending id.

@@ -12,8 +12,9 @@ bool dbFilesetRevisionsGetMobileProfileIDAndData(const ZT::DatabaseConnectionPtr
     const QString path =
         dbFilesetRevisionsGetFileWithExtension(connection, revisionId, "mobileconfig", fileId);
     QFile file;
-    const QByteArray data =
-        !path.isEmpty() && openPublishedFork(file, fileId, 'D') ? file.readAll() : QByteArray();
+    const bool isReadable =
+        !path.isEmpty() && openPublishedFork(file, fileId, 'D') && file.size() <= kLargestProfile;
+    const QByteArray data = isReadable ? file.readAll() : QByteArray();
     const QString identifier =
         data.isEmpty() ? QString() : getPayloadIdentifier(parseSignedPlist(data).values);
     if (identifier.isEmpty()) {

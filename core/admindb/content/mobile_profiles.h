@@ -3,6 +3,9 @@
 
 #include "runtime/db/connection.h"
 
+// What is larger is no profile, and isn't read.
+constexpr qint64 kLargestProfile = 16 << 20;
+
 struct MobileProfile {
     QString identifier;
     QByteArray data; // the file as it is, signed or not

@@ -42,6 +42,14 @@ std::optional<QString> commentOf(const gpb_server::NameComment& texts)
     return QString::fromStdString(texts.comment());
 }
 
+gpb_server::IDList requiredRecordIds(ZT::AdminRequestData& request)
+{
+    constexpr qint64 kPerRecord = 700;
+    auto ids = requiredPayload<gpb_server::IDList>(request);
+    request.takeMemory(kPerRecord * ids.ids_size());
+    return ids;
+}
+
 QByteArray idListPayload(const std::vector<quint32>& ids)
 {
     QByteArray bytes(qsizetype(ids.size() * sizeof(quint32)), Qt::Uninitialized);

@@ -32,6 +32,9 @@ void requireTargetFolder(const ZT::DatabaseConnectionPtr& connection, quint32 fo
 QString nameOf(const gpb_server::NameComment& texts);
 std::optional<QString> commentOf(const gpb_server::NameComment& texts);
 
+// The ids of files or folders whose records are asked for: takes the memory that these will need.
+gpb_server::IDList requiredRecordIds(ZT::AdminRequestData& request);
+
 // The form in which lists of ids are answered: four big-endian bytes each.
 QByteArray idListPayload(const std::vector<quint32>& ids);
 

@@ -108,8 +108,7 @@ void findFileByName(ZT::AdminRequestData& request, const ZT::DatabaseConnectionP
 void getFileInfoMulti(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
     gpb_server::FileFolderInfoData infos;
-    request.reply.set_result(
-        collectFileInfos(connection, requiredPayload<gpb_server::IDList>(request), infos));
+    request.reply.set_result(collectFileInfos(connection, requiredRecordIds(request), infos));
     request.setReplyMessage(infos);
 }
 

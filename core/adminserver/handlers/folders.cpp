@@ -101,8 +101,7 @@ void listAllFolders(ZT::AdminRequestData& request, const ZT::DatabaseConnectionP
 void getFolderInfoMulti(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
     gpb_server::FileFolderInfoData infos;
-    request.reply.set_result(
-        dbGetFolderInfoMulti(connection, requiredPayload<gpb_server::IDList>(request), infos));
+    request.reply.set_result(dbGetFolderInfoMulti(connection, requiredRecordIds(request), infos));
     request.setReplyMessage(infos);
 }
 

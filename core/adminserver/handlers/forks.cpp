@@ -52,13 +52,15 @@ std::shared_ptr<QFile> openFork(bool (*open)(QFile&, quint32, char), quint32 fil
 }
 
 // Refuses the request when the disk hasn't room for a container: a full one would stop the others
-// who write there, maybe the database.
+// who write there, maybe the database. It has no contents, but a record of each file and folder.
 void requireRoomForContainer(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId)
 {
-    ZT::DatabaseQuery revision(connection, "SELECT size FROM admin.fileset_revision WHERE id = ?");
-    revision.addBindValue(revisionId);
-    if (revision.next() && !hasSpaceForUpload(availableDiskSpace(serverPaths().transferFolder),
-                                              revision.valueULongLong(0), 0, kKeptFree))
+    ZT::DatabaseQuery size(connection,
+                           "SELECT 1024 * count + coalesce(octet_length(properties_xml), 0) "
+                           "FROM admin.fileset_revision WHERE id = ?");
+    size.addBindValue(revisionId);
+    if (size.next() && !hasSpaceForUpload(availableDiskSpace(serverPaths().transferFolder),
+                                          size.valueULongLong(0), 0, kKeptFree))
         throw ZT::RequestFailure(kNoDiskSpace);
 }
 

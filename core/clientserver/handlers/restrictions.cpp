@@ -12,11 +12,14 @@
 
 #include "zephtor/zt_gpb/ZTClientMessages.pb.h"
 
+#include <QFileInfo>
+
 namespace {
 
 constexpr char kHandler[] = "ZTServerGetRestrictions";
 // One field. Unknown ones, parsed, can take twenty times their size.
 constexpr quint32 kLargestQuestion = 64 << 10;
+constexpr qint64 kLargestPolicy = 16 << 20; // each device that asks has it read
 
 LogThrottle throttle; // a policy that can't be read fails every device that has it
 
@@ -69,10 +72,10 @@ std::optional<QVariantList> readPolicy(const Restriction& restriction)
         return refuse("Error parsing policy fileset, fsID: %1, fsVersion: %2");
     if (listed->recordCount != 1 || listed->files.size() != 1)
         return refuse("Wrong number of files in policy fileset, fsID: %1, fsVersion: %2");
-    if (!hasSoundForks(listed->files.front()))
+    const QString path = StoredFile{listed->files.front().id, 0, kREQUEST_DATA_FORK}.path();
+    if (QFileInfo(path).size() > kLargestPolicy || !hasSoundForks(listed->files.front()))
         return refuse("Error parsing policy fileset, fsID: %1, fsVersion: %2");
 
-    const QString path = StoredFile{listed->files.front().id, 0, kREQUEST_DATA_FORK}.path();
     QByteArray bytes;
     if (readWholeFile(bytes, path) != 0) {
         throttle.log(kLogFatal, "%1 failed to opens file %2", kHandler, path);

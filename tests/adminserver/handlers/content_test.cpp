@@ -1,6 +1,7 @@
 // The handlers of filesets, folders and files, on a real database and data folder.
 #include "admindb/content/content_tree.h"
 #include "admindb/content/filesets.h"
+#include "admindb/content/mobile_profiles.h"
 #include "filesets/store/fileset_paths.h"
 #include "filesets/store/work_copies.h"
 #include "proto/messages.h"
@@ -425,8 +426,9 @@ TEST_F(Content, DependenciesAreSeenFromBothSides)
 TEST_F(Content, ListsAnswerWithWhatTheyHaveFound)
 {
     const Ids ids = create(app, {"A/one.TXT", "A/two", "A/B/three"});
-    const Handled files = admin.ask(ZTS_GET_FILE_INFO_MULTI, {},
-                                    idList({ids["A/two"], ids["A/one.TXT"], 5, ids["A/B/three"]}));
+    const Handled files =
+        admin.ask(ZTS_GET_FILE_INFO_MULTI, {},
+                  idList({ids["A/two"], ids["A/one.TXT"], ids["A/two"], 5, ids["A/B/three"]}));
     EXPECT_EQ(files.result, -1);
     ASSERT_EQ(files.message<FileFolderInfoData>().info_size(), 2);
     EXPECT_EQ(files.message<FileFolderInfoData>().info(0).name(), "two");
@@ -451,6 +453,12 @@ TEST_F(Content, ListsAnswerWithWhatTheyHaveFound)
     const auto made = admin.ask(ZTS_NEW_FOLDER, {141}, nameComment("Network")).reply.datafield1();
     EXPECT_EQ(admin.ask(ZTS_NEW_FOLDER, {141}, nameComment("Network")).reply.datafield1(), made);
     EXPECT_THAT(root(), ElementsAre(made));
+}
+
+TEST_F(Content, ListsOfMoreThanMemoryHoldsAreRefused)
+{
+    const QByteArray ids = idList(QList<quint32>(2'000'000, create(app, {"x"}).first()));
+    EXPECT_EQ(admin.ask(ZTS_GET_FILE_INFO_MULTI, {}, ids).result, kIllegalRequest);
 }
 
 TEST_F(Content, FolderSettingsReachEveryRevisionAndFileSettingsOnlyTheirOwn)
@@ -819,14 +827,17 @@ TEST_F(Content, ScriptsFollowAMerge)
     EXPECT_EQ(embedded(other)[from["From/pre"]].path(), "/pre");
 }
 
-TEST_F(Content, CopiesNeedRoomForTheirFiles)
+TEST_F(Content, ADuplicateNeedsRoomForItsFilesAndAContainerForTheirRecords)
 {
     if (!hasDataFolder())
         return;
     putFork(create(app, {"x"})["x"], 'D', "content");
     database.run("UPDATE admin.file SET data_fork_size = 1::bigint << 60");
     EXPECT_EQ(admin.ask(ZTS_DUPLICATE_FILESET, {app, other}).result, kNoDiskSpace);
+    EXPECT_EQ(admin.ask(ZTS_GET_FILEFORK_DATA, {app, 2}).result, kDone);
+    database.run("UPDATE admin.fileset_revision SET count = count + (1::bigint << 50)");
     EXPECT_EQ(admin.ask(ZTS_GET_FILEFORK_DATA, {app, 2}).result, kNoDiskSpace);
+    database.run("UPDATE admin.fileset_revision SET count = count - (1::bigint << 50)");
 }
 
 TEST_F(Content, CopiesStayWhenNobodyKnowsWhetherTheirRowsWereCommitted)
@@ -864,4 +875,6 @@ TEST_F(Content, AProfileIdentifierIsTakenByWhatIsPublished)
     putFork(id, 'D', profile("org.example.large") + QByteArray(16 << 20, ' '), false);
     EXPECT_EQ(admin.ask(ZTS_CHECK_PROFILE_VALIDITY, {}, nameComment("org.example.large")).result,
               0);
+    MobileProfile none;
+    EXPECT_FALSE(dbFilesetRevisionsGetMobileProfileIDAndData(database.connection(), later, none));
 }
