@@ -99,12 +99,15 @@ TEST(OldNews, OfAWipeIsToldAgainAfterARestartUntilTheClientIsBack)
     if (!inOwnFolders(Network::Own))
         return;
     ClientServer server;
-    for (const int client : {101, 102, 103}) {
+    // 102 has been here since, the certificate of 103 is revoked, and nobody wanted 104 wiped.
+    for (const int client : {101, 102, 103, 104}) {
         server.addClient(client);
         server.issue("device" + QString::number(client), "M" + QString::number(client));
         server.addRow("device" + QString::number(client), client, 0, client == 103);
     }
     server.database().run(
+        "INSERT INTO admin.user_clone_group (id, type, name, flags) "
+        "SELECT ucg_id, 13, name, CASE ucg_id WHEN 104 THEN 0 ELSE 8 END FROM admin.user;"
         "INSERT INTO admin.user_status (user_id, fileset_revision_id, last_status, status_date) "
         "SELECT ucg_id, 66, 666, 100000 FROM admin.user;"
         "UPDATE admin.user SET last_connected = CASE ucg_id WHEN 102 THEN 200000 ELSE 100001 END");

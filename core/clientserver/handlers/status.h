@@ -12,8 +12,8 @@ bool ZTServerHandleFilesetStatus(const BoosterRequest& request, RequestChannel& 
 // All that the client holds.
 bool ZTServerHandleFullStatus(const BoosterRequest& request, RequestChannel& channel);
 
-// Once at the start: of wiped clients whose certificates are still good, and who haven't been heard
-// of since, the web application may never have learnt.
+// Once at the start: of clients that were to be wiped and have been, whose certificates are still
+// good, and who haven't been heard of since, the web application may never have learnt.
 void reportEarlierWipes(const ZT::DatabaseConnectionPtr& connection);
 
 // For a line in the log now and then. Tickles count as well.
