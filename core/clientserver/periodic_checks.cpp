@@ -277,10 +277,11 @@ void PeriodicChecks::exchangeWithDatabase()
     const bool wasAnnounced = cache.isModelChanged();
     const qint32 modelNumber = cache.getModelNumber();
     m_hasFailed = true;
-    runCycle("Admin DB: periodic checks", [](const ZT::DatabaseConnectionPtr& connection) {
+    runCycle("Admin DB: periodic checks", [this](const ZT::DatabaseConnectionPtr& connection) {
         const auto preferences = DB_Preferences::getPreferences(connection, true);
         logChanges(*gPrefs(), preferences);
         setPrefs(preferences);
+        m_smartGroups.applyPreferences(preferences); // the notice of a change may have got lost
     });
     m_hasFailed = false;
     // The notice that got lost would have ended the update's pause, too. After one that came, a

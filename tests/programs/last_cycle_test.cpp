@@ -34,6 +34,27 @@ TEST(LastCycle, WaitsForALockedTableButForNoModelUpdate)
     EXPECT_EQ(fleet.database.read(kStatuses), "101/10=4");
 }
 
+// As the admin server does it now and then.
+TEST(LastCycle, OutwaitsWhoReadsTheWholeFleet)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Fleet fleet;
+    const auto other = ZT::DatabaseMgr::createConnection("other", false);
+    fleet.start();
+    ASSERT_TRUE(fleet.cyclesUntil([] { return true; }));
+    {
+        ZT::DatabaseTransaction query("query", other);
+        ASSERT_TRUE(other->advisoryTransactionLock(kCycleLock, ZT::DatabaseConnection::SharedLock));
+        EXPECT_TRUE(
+            has(fleet.ask(kTls, "one", "ssV2 ucgId=101 fs_revision_id=10 status=4"), "ssV2"));
+        fleet.server->signal(SIGTERM);
+        EXPECT_EQ(fleet.server->waitForEnd(8'000), -1000);
+    }
+    EXPECT_EQ(fleet.server->waitForEnd(), 0);
+    EXPECT_EQ(fleet.database.read(kStatuses), "101/10=4");
+}
+
 // Of a fleet that comes back just then.
 TEST(LastCycle, WritesEveryReportThatWasAnswered)
 {

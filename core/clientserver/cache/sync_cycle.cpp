@@ -19,7 +19,8 @@
 namespace {
 
 constexpr int kLongestTryMs = 30'000;
-constexpr std::chrono::seconds kLongestLastTry{5};
+constexpr std::chrono::seconds kLongestLastTry{20};
+constexpr std::chrono::seconds kLongestLastTryInUpdate{5};
 constexpr std::chrono::milliseconds kBetweenTries{100};
 constexpr size_t kMostNewcomers = 5000;                        // the others wait for the next cycle
 constexpr char kSyncData[] = "void ServerDBCache::syncData()"; // as the log has always named it
@@ -112,8 +113,10 @@ bool ServerDBCache::lockCycle(const ZT::DatabaseConnectionPtr& connection, bool 
     const unsigned flags = waits ? 0u : unsigned(ZT::DatabaseConnection::TryLock);
     const auto take = [&] { return connection->advisoryTransactionLock(kCycleLock, flags); };
     bool isTaken = take();
-    // The admin server's queries share the lock for moments, an update keeps it.
-    for (const QDeadlineTimer end(kLongestLastTry); !isTaken && !mayWait && !end.hasExpired();) {
+    // The admin server's queries share the lock, for seconds in a large fleet; an update keeps it.
+    const QDeadlineTimer end(kLongestLastTry), endInUpdate(kLongestLastTryInUpdate);
+    while (!isTaken && !mayWait && !end.hasExpired() &&
+           !(endInUpdate.hasExpired() && connection->isAdvisoryLockHeld(kCycleLock, true))) {
         std::this_thread::sleep_for(kBetweenTries);
         isTaken = take();
     }
