@@ -30,10 +30,14 @@ void SocketCreator::createServerSocket(AcceptedConnection connection, Connection
     socket->setFunctor(functor);
 
     const QString peer = socket->peerAddress().toString();
-    connect(socket, &QSslSocket::sslErrors, this, [this, peer](const QList<QSslError>& errors) {
+    const auto reject = [this, peer](const QList<QSslError>& errors) {
         reportSslErrors(peer, errors);
         emit sslConnectionRejected();
-    });
+    };
+    // Of a certificate only the first one counts, which ends the handshake.
+    connect(socket, &QSslSocket::handshakeInterruptedOnError, this,
+            [reject](const QSslError& error) { reject({error}); });
+    connect(socket, &QSslSocket::sslErrors, this, reject);
     connect(socket, &QSslSocket::encrypted, this, [this, peer, socket] {
         const int reasons = checkClientCertificate(peer, *socket);
         if (reasons > 0 || !socket->takeShareOfCertificate())

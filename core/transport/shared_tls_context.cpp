@@ -23,6 +23,9 @@ void SharedTlsContext::startEncryption(QSslSocket& socket)
         m_configuration = socket.sslConfiguration();
         m_configuration.setCaCertificates(clientCas);
         m_configuration.setPeerVerifyMode(QSslSocket::VerifyPeer);
+        // Before a stranger's signature is checked: with a key that he has made for it, each would
+        // hold the thread for ten milliseconds.
+        m_configuration.setHandshakeMustInterruptOnError(true);
         // Every connection proves its certificate anew: a resumed one would skip that.
         m_configuration.setSslOption(QSsl::SslOptionDisableSessionTickets, true);
         m_configuration.setSslOption(QSsl::SslOptionDisableSessionSharing, true);

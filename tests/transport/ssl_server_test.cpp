@@ -1,6 +1,7 @@
 #include "support/tls_server.h"
 
 #include "runtime/metrics.h"
+#include "transport/crypto/keys.h"
 #include "transport/trust/revocation_store.h"
 #include "transport/worker_pool.h"
 
@@ -10,6 +11,7 @@
 
 #include <arpa/inet.h>
 #include <netinet/in.h>
+#include <openssl/ssl.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 
@@ -111,6 +113,45 @@ TEST_F(SslServerTest, asks_for_a_certificate_of_its_ca)
         "connection_error_total", "",
         {{"peer_address", ""}, {"host_name", ""}, {"error", "SslHandshakeFailedError"}});
     EXPECT_GE(failures.value(), 3);
+}
+
+// It can take as long as the stranger likes.
+TEST_F(SslServerTest, checks_no_strangers_signature)
+{
+    TestCa& ca = TlsServer::ca();
+    ca.run({"ca", "another_ca"});
+    ca.run({"issue", "stranger", "--ca", "another_ca"});
+    const TlsServer server(echo);
+    const int refused = rejected();
+
+    // The certificate's public key with another private one.
+    unsigned char publicKey[65], privateKey[32] = {2};
+    size_t size = 0;
+    EVP_PKEY_get_octet_string_param(privateKeyFromPem(ca.read("stranger.key")).get(), "pub",
+                                    publicKey, sizeof publicKey, &size);
+    char curve[] = "prime256v1";
+    OSSL_PARAM parts[] = {OSSL_PARAM_construct_utf8_string("group", curve, 0),
+                          OSSL_PARAM_construct_octet_string("pub", publicKey, size),
+                          OSSL_PARAM_construct_BN("priv", privateKey, sizeof privateKey),
+                          OSSL_PARAM_construct_end()};
+    const EvpKeyContextPtr maker(EVP_PKEY_CTX_new_from_name(nullptr, "EC", nullptr));
+    EVP_PKEY* made = nullptr;
+    ASSERT_EQ(EVP_PKEY_fromdata_init(maker.get()), 1);
+    ASSERT_EQ(EVP_PKEY_fromdata(maker.get(), &made, EVP_PKEY_KEYPAIR, parts), 1);
+    const EvpKeyPtr key(made);
+
+    const std::unique_ptr<SSL_CTX, OpenSslDelete<SSL_CTX_free>> context(
+        SSL_CTX_new(TLS_client_method()));
+    ASSERT_EQ(SSL_CTX_use_certificate_file(context.get(), qPrintable(ca.path("stranger.crt")),
+                                           SSL_FILETYPE_PEM),
+              1);
+    ASSERT_EQ(SSL_CTX_use_PrivateKey(context.get(), key.get()), 1);
+    const std::unique_ptr<SSL, OpenSslDelete<SSL_free>> stranger(SSL_new(context.get()));
+    const ZT::AcceptedConnection connection(connectFrom("127.0.0.1", server.port()));
+    SSL_set_fd(stranger.get(), int(connection.descriptor()));
+    SSL_connect(stranger.get());
+    EXPECT_TRUE(waitFor([&] { return rejected() == refused + 1; }))
+        << "the signature has ended the handshake, not the certificate";
 }
 
 TEST_F(SslServerTest, judges_the_certificate_of_a_resumed_session)
