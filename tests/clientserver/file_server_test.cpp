@@ -3,6 +3,7 @@
 #include "filesets/store/fileset_paths.h"
 #include "support/downloads.h"
 #include "support/message_text.h"
+#include "transport/download_list.h"
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
@@ -153,6 +154,29 @@ TEST(FileServer, SendsListsAndProperties)
     // Times 48 in 32 bits, the first is 0.
     for (const char* absurd : {"dLAF param1=268435456", "ZSpt param1=67108865"})
         EXPECT_FALSE(store.get(absurd).header) << absurd;
+}
+
+// As many as a console can upload into one fileset.
+TEST(FileServer, ADeviceCanAskForAMillionFilesAtOnce)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Store store;
+    store.issue("own", "M101");
+    const auto socket = store.send("dLAF param1=1000000", "own");
+    socket->write(downloadListEntry({}).repeated(1'000'000)); // all empty
+    const Download answer = Store::split("dLAF", Store::restOf(*socket));
+    ASSERT_TRUE(answer.header);
+    EXPECT_EQ(answer.header->status, 0);
+
+    // It can't take all the room that there is for such lists.
+    std::vector<std::unique_ptr<QSslSocket>> greedy;
+    for (int i = 0; i < 3; ++i)
+        greedy.push_back(store.send("dLAF param1=1300000", "own"));
+    EXPECT_TRUE(waitFor([&] {
+        return std::ranges::count(greedy, QAbstractSocket::UnconnectedState, &QSslSocket::state) ==
+               1;
+    }));
 }
 
 TEST(FileServer, ADownloadEndsWithTheBytesItBeganWith)

@@ -14,8 +14,16 @@ constexpr quint8 kVersion1Marker = 10;
 constexpr qsizetype kPieceSize = 64 << 10;
 
 constinit Budget requestMemory(1 << 30, 1 << 20);
-// As many as one device may have workers don't take all of it. Enough for a list of 233,000 files.
-constexpr qint64 kMostOfDevice = 32 << 20;
+// Of it, for all downloads of one device. The list of a fileset with a million files takes a
+// quarter: whatever consoles may upload, every device can fetch.
+constexpr qint64 kMostOfDevice = 512 << 20;
+
+// Never destroyed: a worker may outlive the end of main().
+PeerShares<quint64>& memoryOfDevices()
+{
+    static auto* const shares = new PeerShares<quint64>;
+    return *shares;
+}
 
 } // namespace
 
@@ -25,11 +33,14 @@ Transfer::Transfer(const ServerWorkItemNetwork& item)
 
 QByteArray Transfer::read(quint64 size, int timesInMemory)
 {
-    const bool isDevice = item.downloader.certificate != 0 && !item.downloader.isBooster;
-    const bool isAllowed =
-        size <= kMaxFrameSize && (!isDevice || qint64(size) * timesInMemory <= kMostOfDevice);
-    if (isAllowed)
-        m_memory = requestMemory.take(qint64(size) * timesInMemory);
+    if (size <= kMaxFrameSize) {
+        const qint64 memory = qint64(size) * timesInMemory;
+        const quint64 device = item.downloader.isBooster ? 0 : item.downloader.certificate;
+        if (device != 0)
+            m_memoryOfDevice = memoryOfDevices().take(device, memory, kMostOfDevice);
+        if (device == 0 || m_memoryOfDevice)
+            m_memory = requestMemory.take(memory);
+    }
     QByteArray bytes;
     QDeadlineTimer deadline(kIoTimeoutMs);
     while (m_memory && quint64(bytes.size()) < size && !deadline.hasExpired()) {

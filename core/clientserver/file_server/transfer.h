@@ -2,6 +2,7 @@
 #pragma once
 
 #include "runtime/budget.h"
+#include "runtime/peer_shares.h"
 #include "transport/worker_pool.h"
 
 class QFile;
@@ -15,8 +16,9 @@ public:
     const QString peer; // its address
 
     // What follows the request's header; fewer bytes when the peer stops or dawdles. None is read
-    // when there are more than a frame may hold, or when the other requests leave no room for
-    // `timesInMemory` times as many. Unless all have come, the connection is closed.
+    // when there are more than a frame may hold, or when the other requests, or those of the same
+    // device, leave no room for `timesInMemory` times as many. Unless all have come, the connection
+    // is closed.
     QByteArray read(quint64 size, int timesInMemory);
 
     BoosterReply header() const; // of success, with nothing to follow
@@ -28,6 +30,7 @@ public:
     [[nodiscard]] Sent write(QFile& file, quint64 offset, quint64 size);
 
 private:
+    PeerShares<quint64>::Share m_memoryOfDevice;
     Budget::Share m_memory;
 };
 
