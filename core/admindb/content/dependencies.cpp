@@ -123,7 +123,8 @@ dbFilesetsGetFilesetDependenciesWithStatus(const ZT::DatabaseConnectionPtr& conn
         [&] {
             ZT::DatabaseQuery query =
                 selectResolved(connection, "s.last_status",
-                               "JOIN admin.user_status s ON s.fileset_revision_id = standard.id "
+                               "JOIN admin.user_status s ON s.fileset_revision_id = "
+                               "COALESCE(d.fileset_revision_dependency_id, standard.id) "
                                "WHERE s.user_id = ?");
             query.addBindValue(clientId);
             FilesetDependencyStatusMap dependencies;

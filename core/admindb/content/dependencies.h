@@ -32,7 +32,7 @@ struct FilesetDependencyRow {
 };
 
 struct FilesetDependencyStatusRow : FilesetDependencyRow {
-    qint32 lastStatus = 0; // of the needed fileset's default revision, also for a fixed one
+    qint32 lastStatus = 0; // of the needed revision
 };
 
 // By the revision that depends.

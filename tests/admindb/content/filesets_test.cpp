@@ -91,7 +91,7 @@ TEST_F(Filesets, ResolvesDependenciesToTheDefaultRevision)
     const auto reported = dbFilesetsGetFilesetDependenciesWithStatus(connection, 7).at(1);
     ASSERT_EQ(reported.size(), 1u);
     EXPECT_EQ(reported[0].resolvedRevisionId, 30);
-    EXPECT_EQ(reported[0].lastStatus, 4);
+    EXPECT_EQ(reported[0].lastStatus, 5) << "that of the revision that is needed";
 }
 
 TEST_F(Filesets, LinksAnUpdateToTheRecordOfItsPlatform)
