@@ -80,6 +80,12 @@ std::shared_ptr<QFile> createFilesetContainerFile(const ZT::DatabaseConnectionPt
     return nullptr;
 }
 
+// Asked again while the copies grow, since others write there as well.
+bool hasRoomFor(quint64 bytes)
+{
+    return hasSpaceForUpload(availableDiskSpace(serverPaths().dataFolder), bytes, 0, kKeptFree);
+}
+
 // What a duplication sends in place of an answer: the list of the copies, reports of its progress,
 // perhaps one of a failure, and a final one.
 class DuplicateFilesetCopy {
@@ -115,7 +121,7 @@ private:
             if (m_bytesCopied <= m_nextReport)
                 return true;
             m_nextReport = m_bytesCopied + WorkCopies::kPieceSize;
-            return sendUpdateReply(kDone, false);
+            return hasRoomFor(0) && sendUpdateReply(kDone, false);
         };
         if (copies.copyFork(file.original_file_id(), file.copy_file_id(), fork, progress))
             return true;
@@ -248,8 +254,7 @@ void duplicateFileset(ZT::AdminRequestData& request, const ZT::DatabaseConnectio
 
     const gpb_server::DuplicateFilesetFileInfoList list = dbFilesNoteOriginals(connection, source);
     logMessage(kLogDebug, "Duplicate fileset: copying %1 bytes", list.total_file_data_size());
-    if (!hasSpaceForUpload(availableDiskSpace(serverPaths().dataFolder),
-                           quint64(list.total_file_data_size()), 0, kKeptFree))
+    if (!hasRoomFor(quint64(list.total_file_data_size())))
         throw ZT::RequestFailure(kNoDiskSpace);
 
     request.suppressAnswer();

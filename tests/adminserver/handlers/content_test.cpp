@@ -22,6 +22,8 @@
 
 #include <filesystem>
 
+#include <sys/mount.h>
+
 #include "zephtor/zt_gpb/ZTClientMessages.pb.h"
 
 using namespace admin_result;
@@ -536,6 +538,13 @@ TEST_F(Content, ADeleteLeavesTheFoldersOfOtherRevisions)
     EXPECT_THAT(filesOf(database, later), ElementsAre("A/Shared/z"));
     EXPECT_THAT(takeModified(database), ElementsAre(app));
     EXPECT_EQ(database.read("SELECT count(*) FROM admin.file_id_delete_cache"), "5");
+
+    // Also one inside another.
+    const Ids more = create(app, {"Top/In/u", "Side/v", "Side/In/w"});
+    admin.ask(ZTS_DELETE_FILESET_OBJECTS, {app, app},
+              keyList({}, {more["Top/In"], more["Top"], more["Side"]}));
+    EXPECT_THAT(allFolders(database), ElementsAre("A", "A/Shared"));
+    EXPECT_THAT(filesOf(database, app), IsEmpty());
 }
 
 TEST_F(Content, AMergeRefusesOrReplacesNamesakes)
@@ -831,13 +840,21 @@ TEST_F(Content, ADuplicateNeedsRoomForItsFilesAndAContainerForTheirRecords)
 {
     if (!hasDataFolder())
         return;
-    putFork(create(app, {"x"})["x"], 'D', "content");
+    const quint32 id = create(app, {"x"})["x"];
+    putFork(id, 'D', "content");
     database.run("UPDATE admin.file SET data_fork_size = 1::bigint << 60");
     EXPECT_EQ(admin.ask(ZTS_DUPLICATE_FILESET, {app, other}).result, kNoDiskSpace);
     EXPECT_EQ(admin.ask(ZTS_GET_FILEFORK_DATA, {app, 2}).result, kDone);
     database.run("UPDATE admin.fileset_revision SET count = count + (1::bigint << 50)");
     EXPECT_EQ(admin.ask(ZTS_GET_FILEFORK_DATA, {app, 2}).result, kNoDiskSpace);
     database.run("UPDATE admin.fileset_revision SET count = count - (1::bigint << 50)");
+
+    // The room that there was at the start is gone before the end.
+    ASSERT_EQ(mount("small", serverPaths().dataFolder.toUtf8(), "tmpfs", 0, "size=170m"), 0);
+    putFork(id, 'D', QByteArray(60 << 20, 'x'));
+    database.run("UPDATE admin.file SET data_fork_size = 1");
+    EXPECT_EQ(admin.ask(ZTS_DUPLICATE_FILESET, {app, other}).result, kIllegalRequest);
+    EXPECT_EQ(workFolderNames().size(), 1);
 }
 
 TEST_F(Content, CopiesStayWhenNobodyKnowsWhetherTheirRowsWereCommitted)
