@@ -9,6 +9,7 @@
 #include "admindb/content/revision_scripts.h"
 #include "filesets/properties/scripts.h"
 #include "runtime/db/transaction.h"
+#include "runtime/text/text_forms.h"
 
 #include <ranges>
 
@@ -158,12 +159,12 @@ int dbFilesDeleteItemAndScripts(const ZT::DatabaseConnectionPtr& connection, qui
     return 0;
 }
 
-bool dbBatchDeleteFolder(const ZT::DatabaseConnectionPtr& connection, quint32 folderId,
+bool dbBatchDeleteFolder(const ZT::DatabaseConnectionPtr& connection, const IDSet& folderIds,
                          quint32 revisionId, WorkCopies& copies)
 {
     return ZT::logFailure(
         [&] {
-            const std::vector<FolderLink> tree = dbFoldersGetTree(connection, folderId);
+            const std::vector<FolderLink> tree = dbFoldersGetTree(connection, folderIds);
             IDSet fileIds;
             for (const PlacedFile& file : dbFilesInFolders(connection, revisionId, idsOf(tree)))
                 fileIds.insert(file.id);
@@ -173,14 +174,15 @@ bool dbBatchDeleteFolder(const ZT::DatabaseConnectionPtr& connection, quint32 fo
                 dbFilesetRevisionSetIsModified(connection, {revisionId});
             return !pruning.hasKeptParent;
         },
-        "%1: unable to batch delete folder id = %2; reason = %3", kBatchDeleteFolder, folderId);
+        "%1: unable to batch delete folder id = %2; reason = %3", kBatchDeleteFolder,
+        joinNumbers(folderIds, ", "));
 }
 
 MergeResult mergeFolderIntoFolder(const ZT::DatabaseConnectionPtr& connection,
                                   RevisionFolder source, RevisionFolder target, bool overwrite,
                                   WorkCopies& copies)
 {
-    const std::vector<FolderLink> tree = dbFoldersGetTree(connection, source.folderId);
+    const std::vector<FolderLink> tree = dbFoldersGetTree(connection, {source.folderId});
     const IDSet sourceFolders = idsOf(tree);
     // Everything lies below the root, also a folder whose parent has got lost.
     if (source.folderId == target.folderId
@@ -226,7 +228,7 @@ MergeResult mergeFolderIntoFolder(const ZT::DatabaseConnectionPtr& connection,
         "dbFilesChangeParentIDAndFilesetID: unable to modify parentID and filesetID of files to "
         "%1 %2, reason = %3",
         target.folderId, target.revisionId);
-    removeEmptyFolders(connection, dbFoldersGetTree(connection, source.folderId));
+    removeEmptyFolders(connection, dbFoldersGetTree(connection, {source.folderId}));
     mergeScripts(connection, source.revisionId, target.revisionId,
                  IDSet(moved.begin(), moved.end()), replaced, copies);
     dbFilesetRevisionSetIsModified(connection, {source.revisionId, target.revisionId});

@@ -19,9 +19,9 @@ void dbBatchDeleteFiles(const ZT::DatabaseConnectionPtr& connection, const IDSet
 // -1 when there is no such file.
 int dbFilesDeleteItemAndScripts(const ZT::DatabaseConnectionPtr& connection, quint32 fileId,
                                 WorkCopies& copies);
-// The revision's files in the folder and below it, and the folders that are then empty. False when
-// a folder without files of its own stays for what lies below it.
-bool dbBatchDeleteFolder(const ZT::DatabaseConnectionPtr& connection, quint32 folderId,
+// The revision's files in the folders and below them, and the folders that are then empty. False
+// when a folder without files of its own stays for what lies below it.
+bool dbBatchDeleteFolder(const ZT::DatabaseConnectionPtr& connection, const IDSet& folderIds,
                          quint32 revisionId, WorkCopies& copies);
 
 struct RevisionFolder {

@@ -307,18 +307,30 @@ std::vector<quint32> dbFoldersGetAllFolderIDs(const ZT::DatabaseConnectionPtr& c
 }
 
 std::vector<FolderLink> dbFoldersGetTree(const ZT::DatabaseConnectionPtr& connection,
-                                         quint32 folderId)
+                                         const IDSet& folderIds)
 {
     std::unordered_map<quint32, std::vector<quint32>> children;
-    for (const FolderLink& link : linksBelow(connection, {folderId}))
+    IDSet inner;
+    for (const FolderLink& link : linksBelow(connection, folderIds)) {
         children[link.parentId].push_back(link.id);
-    std::vector<FolderLink> tree{{folderId, 0}};
-    IDSet visited{folderId};
-    for (size_t next = 0; next < tree.size(); ++next) {
-        const quint32 parentId = tree[next].id;
-        for (const quint32 id : children[parentId]) {
-            if (visited.insert(id).second)
-                tree.push_back({id, parentId});
+        inner.insert(link.id);
+    }
+    std::vector<FolderLink> tree;
+    IDSet visited;
+    const auto add = [&](quint32 id, quint32 parentId) {
+        if (visited.insert(id).second)
+            tree.push_back({id, parentId});
+    };
+    size_t next = 0;
+    for (const bool isInner : {false, true}) { // the second time for those in a cycle
+        for (const quint32 id : folderIds) {
+            if (inner.contains(id) == isInner)
+                add(id, 0);
+        }
+        for (; next < tree.size(); ++next) {
+            const quint32 parentId = tree[next].id;
+            for (const quint32 id : children[parentId])
+                add(id, parentId);
         }
     }
     return tree;

@@ -67,11 +67,11 @@ std::vector<quint32> dbFoldersGetAllFolderIDs(const ZT::DatabaseConnectionPtr& c
 
 struct FolderLink {
     quint32 id = 0;
-    quint32 parentId = 0; // 0 for the folder that a walk starts at
+    quint32 parentId = 0; // 0 for a folder that a walk starts at
 };
-// The folder, with or without a row, and then all below it, each after its parent.
+// The folders, with or without a row, and all below them, each once and after its parent.
 std::vector<FolderLink> dbFoldersGetTree(const ZT::DatabaseConnectionPtr& connection,
-                                         quint32 folderId);
+                                         const IDSet& folderIds);
 // The ids of the folders and of all below them.
 IDSet dbFoldersGetFoldersWithParentRecursive(const ZT::DatabaseConnectionPtr& connection,
                                              const IDSet& folderIds);

@@ -235,8 +235,7 @@ void deleteFilesetObjects(ZT::AdminRequestData& request,
 
     WorkCopies& copies = workCopiesOf(request, connection);
     dbBatchDeleteFiles(connection, fileIds, revisionId, copies);
-    for (const quint32 folderId : folderIds)
-        dbBatchDeleteFolder(connection, folderId, revisionId, copies);
+    dbBatchDeleteFolder(connection, folderIds, revisionId, copies);
 
     for (const auto& [folderId, item] : losses) {
         gpb_server::ChangePacket packet = request.makeChangePacket(gpb_server::ZTS_CHANGE_FOLDER);

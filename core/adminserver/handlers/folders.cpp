@@ -192,7 +192,7 @@ void batchDeleteFolders(ZT::AdminRequestData& request, const ZT::DatabaseConnect
         throw ZT::RequestFailure(kItemNotFound);
     beginContentChange(request, connection, {revisionKey(revisionId)});
     const bool isWhollyDeleted =
-        dbBatchDeleteFolder(connection, folderId, revisionId, workCopiesOf(request, connection));
+        dbBatchDeleteFolder(connection, {folderId}, revisionId, workCopiesOf(request, connection));
     request.reply.set_datafield1(isWhollyDeleted ? 0 : 1);
 }
 

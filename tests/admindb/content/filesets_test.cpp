@@ -69,7 +69,7 @@ TEST_F(Filesets, WalksEndAlsoInCycles)
                           "VALUES (300, 301, 'a'), (301, 300, 'b')",
                           inner, top));
     EXPECT_THAT(dbFilesetsBelowGroup(connection, inner), ElementsAre(first, second));
-    EXPECT_EQ(dbFoldersGetTree(connection, 300).size(), 2u);
+    EXPECT_EQ(dbFoldersGetTree(connection, {300}).size(), 2u);
     FolderMap above;
     dbFilesGetFoldersRecursive(connection, above, {300});
     EXPECT_EQ(above.size(), 2u);
