@@ -26,6 +26,8 @@ constexpr int kLookMs = 200;
 constexpr int kStrangerMs = 60'000;
 // A console that is at work asks again sooner.
 constexpr std::chrono::seconds kIdle{2};
+// Of one administrator on one machine, who may keep as many at work while others wait.
+constexpr size_t kMostOfOne = 10;
 // Those that wait for a thread hold a file as well, and the process needs some for other things.
 constexpr size_t kMostWaiting = 200;
 // Qt reads also while it waits to write: without a limit anybody could send faster than we answer.
@@ -59,37 +61,56 @@ public:
             one->cut();
     }
 
-    // From the answer to a request of a known session until its next one.
-    void beginRest()
+    // For a known session. It rests from the answer to a request until its next one.
+    void noteOwner(const QString& owner, bool isAtRest)
     {
         const std::lock_guard lock(mutex());
-        m_restsSince = Clock::now();
+        m_owner = owner;
+        m_isAtRest = isAtRest;
+        m_since = Clock::now();
     }
     // False when it has been cut off meanwhile: what came last must not be done, since its answer
     // would reach nobody.
     [[nodiscard]] bool endRest()
     {
         const std::lock_guard lock(mutex());
-        m_restsSince.reset();
-        return !m_isCutAtRest;
+        m_isAtRest = false;
+        return !m_isCutForOthers;
     }
-    // The one that has rested for the longest time, if long enough.
-    static void cutLongestAtRest()
+    // For somebody who waits. An owner who has too many gives one back, be it at work; else it is
+    // the one that has rested for the longest time, if long enough.
+    static void makeRoom()
     {
-        const std::lock_guard lock(mutex());
-        const auto longest = std::ranges::min_element(all(), {}, [](const Cuttable* one) {
-            return one->m_restsSince.value_or(Clock::time_point::max());
-        });
-        if (longest == all().end() || !(*longest)->m_restsSince ||
-            Clock::now() - *(*longest)->m_restsSince < kIdle)
+        std::unique_lock lock(mutex());
+        std::vector<Cuttable*> consoles;
+        std::map<QString, std::vector<Cuttable*>> ofOwners;
+        for (Cuttable* one : all()) {
+            if (one->m_owner.isEmpty() || one->m_isCutForOthers)
+                continue;
+            consoles.push_back(one);
+            ofOwners[one->m_owner].push_back(one);
+        }
+        if (consoles.empty())
             return;
-        (*longest)->m_restsSince.reset();
-        (*longest)->m_isCutAtRest = true;
-        (*longest)->cut();
+        const auto& [owner, most] = *std::ranges::max_element(
+            ofOwners, {}, [](const auto& entry) { return entry.second.size(); });
+        const bool hasTooMany = most.size() > kMostOfOne;
+        Cuttable& first =
+            **std::ranges::min_element(hasTooMany ? most : consoles, {}, &Cuttable::turn);
+        if (!hasTooMany && (!first.m_isAtRest || Clock::now() - first.m_since < kIdle))
+            return;
+        first.m_isCutForOthers = true;
+        first.cut();
+        lock.unlock();
+        static LogThrottle throttle;
+        if (hasTooMany)
+            throttle.log(kLogWarn, "Others wait while %1 has %2 consoles: cutting one off", owner,
+                         most.size());
     }
 
 private:
     void cut() const { ::shutdown(m_copy, SHUT_RDWR); }
+    std::pair<bool, Clock::time_point> turn() const { return {!m_isAtRest, m_since}; }
 
     // Kept until the process is gone: a thread may serve its last console while others exit.
     static std::mutex& mutex()
@@ -105,8 +126,10 @@ private:
 
     const int m_copy;
     // Guarded by the mutex
-    std::optional<Clock::time_point> m_restsSince;
-    bool m_isCutAtRest = false;
+    QString m_owner; // empty until it has shown a session
+    bool m_isAtRest = false;
+    Clock::time_point m_since;
+    bool m_isCutForOthers = false;
 };
 
 void answerRequests(ZT::SslSocket& socket, ConnectionPlace& place)
@@ -129,19 +152,22 @@ void answerRequests(ZT::SslSocket& socket, ConnectionPlace& place)
         if (!std::exchange(hasServed, true))
             logMessage(kLogTrace, "permanent connection from ip/port %1:%2 constructed (socket %3)",
                        address, port, descriptor);
+        const auto isSessionKnown = [&](bool isAtRest) {
+            if (request.session.isEmpty())
+                return false;
+            place.endHandshake();
+            cuttable.noteOwner(request.session.userName + u'@' + address, isAtRest);
+            return true;
+        };
         request.prepareForScheduling();
-        if (!request.session.isEmpty())
-            place.endHandshake(); // this may take long
+        isSessionKnown(false); // what follows may take long
         request.performRequestProcessingOnThread();
         // An idle console needs none.
         ZT::DatabaseMgr::releaseThreadConnection();
-        if (!request.session.isEmpty()) {
-            place.endHandshake();
-            cuttable.beginRest();
+        if (isSessionKnown(true))
             stranger = QDeadlineTimer(QDeadlineTimer::Forever);
-        } else if (stranger.hasExpired()) {
+        else if (stranger.hasExpired())
             break;
-        }
     }
     if (hasServed)
         logMessage(kLogTrace, "permanent connection from ip/port %1:%2 has closed for socket %3",
@@ -207,8 +233,9 @@ void SslServer::letIn()
             }
         });
     }
-    if (m_entrance->waiting() == 0 || !m_entrance->isFull(admin_threads::kMaxConsoles))
+    if (m_entrance->waiting() == 0 || !m_entrance->isFull(admin_threads::kMaxConsoles) ||
+        m_nextLook.isActive()) // the last one that was cut off may just be leaving
         return;
-    Cuttable::cutLongestAtRest();
+    Cuttable::makeRoom();
     m_nextLook.start(kLookMs);
 }

@@ -2,7 +2,8 @@
 //
 // Nobody keeps the others out. Whoever hasn't shown a session yet has threads apart, by turns of
 // the addresses. When all threads for sessions are taken and somebody waits, the console that has
-// asked nothing for the longest time is cut off: its session goes on with its next connection.
+// asked nothing for the longest time is cut off: its session goes on with its next connection. An
+// administrator who has more than a few from one machine gives way first, also at work.
 #pragma once
 
 #include <QTcpServer>

@@ -1,4 +1,5 @@
 // What consoles can make the admin server process hold.
+#include "adminserver/admin_threads.h"
 #include "rest/rest_client.h"
 #include "support/admin_server.h"
 #include "support/client_server.h"
@@ -146,4 +147,26 @@ TEST(GreedyConsoles, ReadLargeLogsWithoutHoldingThemInMemory)
         ASSERT_TRUE(waitForAvailable(reader->socket(), 4096, 60'000));
     EXPECT_EQ(resultOf(server.logOn(key)->ask(ZTS_ADMIN_SERVER_STATUS)), kDone);
     EXPECT_LT(peakMemoryMiB(server.process) - before, 64);
+}
+
+TEST(GreedyConsoles, OfOneAdministratorLeaveThreadsToTheOthers)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    AdminServer server;
+    const QString anna = server.openSession("anna");
+    AdminRequest request; // whose data don't come
+    request.set_requesttype(ZTS_GET_FILE_INFO_MULTI);
+    request.set_adminkeyvalue(anna.toStdString());
+    request.set_additionalbytes(1000);
+    std::vector<std::unique_ptr<ConsoleClient>> greedy;
+    for (int i = 0; i < admin_threads::kMaxConsoles; ++i) {
+        greedy.push_back(server.logOn(anna));
+        ASSERT_TRUE(writeProtobufMessage(request, greedy.back()->socket()));
+    }
+    QElapsedTimer clock;
+    clock.start();
+    const auto other = server.logOn(server.openSession("bert"));
+    EXPECT_LT(clock.elapsed(), 10'000);
+    EXPECT_EQ(resultOf(other->ask(ZTS_ADMIN_SERVER_STATUS)), kDone);
 }
