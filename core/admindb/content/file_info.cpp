@@ -4,6 +4,7 @@
 #include "admindb/content/mobile_profiles.h"
 #include "filesets/properties/profiles.h"
 #include "filesets/store/work_copies.h"
+#include "proto/list_writer.h"
 #include "runtime/db/query.h"
 #include "runtime/names/object_types.h"
 
@@ -115,9 +116,14 @@ int dbGetFolderInfoMulti(const ZT::DatabaseConnectionPtr& connection, const gpb_
     return found == wanted.size() ? 0 : -1;
 }
 
-void dbFilesGetAllFilesWithName(const ZT::DatabaseConnectionPtr& connection, const QString& name,
-                                gpb_server::FileSearchDataResponse& response, bool contains)
+QByteArray dbFilesGetAllFilesWithName(const ZT::DatabaseConnectionPtr& connection,
+                                      const QString& name, bool contains,
+                                      const std::unordered_set<quint64>& hiddenFilesets)
 {
+    ListWriter writer;
+    gpb_server::FileSearchDataResponse list;
+    gpb_server::FileSearchData& hit = *list.add_filesearchdata();
+    hit.set_type(ItemType::File);
     ZT::logFailure(
         [&] {
             ZT::DatabaseQuery query(
@@ -127,15 +133,17 @@ void dbFilesGetAllFilesWithName(const ZT::DatabaseConnectionPtr& connection, con
                                      contains ? "ILIKE" : "="));
             query.addBindValue(contains ? QString(u'%' + name + u'%') : name);
             while (query.next()) {
-                gpb_server::FileSearchData& hit = *response.add_filesearchdata();
+                if (hiddenFilesets.contains(query.valueUInt(2)))
+                    continue;
                 hit.set_fileid(query.valueUInt(0));
                 hit.set_filesetrevisionid(query.valueUInt(1));
                 hit.set_filesetid(query.valueUInt(2));
                 hit.set_filename(query.valueStdString(3));
-                hit.set_type(ItemType::File);
+                writer.append(list);
             }
         },
         "%1: unable to fetch file rows where name = %2 reason = %3", __func__, name);
+    return writer.bytes();
 }
 
 ProfileIdentifierUse dbCheckPayloadIdentifierValidity(const ZT::DatabaseConnectionPtr& connection,

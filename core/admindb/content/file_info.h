@@ -4,10 +4,11 @@
 #include "admindb/content/content_records.h"
 #include "runtime/db/connection.h"
 
+#include <unordered_set>
+
 namespace gpb_server {
 class FileFolderInfo;
 class FileFolderInfoData;
-class FileSearchDataResponse;
 class IDList;
 } // namespace gpb_server
 
@@ -26,9 +27,11 @@ int collectFileInfos(const ZT::DatabaseConnectionPtr& connection, const gpb_serv
 int dbGetFolderInfoMulti(const ZT::DatabaseConnectionPtr& connection, const gpb_server::IDList& ids,
                          gpb_server::FileFolderInfoData& infos);
 
-// In every revision. With `contains` the name is a pattern of ILIKE for any part of a file's name.
-void dbFilesGetAllFilesWithName(const ZT::DatabaseConnectionPtr& connection, const QString& name,
-                                gpb_server::FileSearchDataResponse& response, bool contains);
+// The bytes of a FileSearchDataResponse, which may name every file that there is. With `contains`
+// the name is a pattern of ILIKE for any part of a file's name.
+QByteArray dbFilesGetAllFilesWithName(const ZT::DatabaseConnectionPtr& connection,
+                                      const QString& name, bool contains,
+                                      const std::unordered_set<quint64>& hiddenFilesets);
 
 struct ProfileIdentifierUse {
     enum State { Free, Taken, Reserved }; // an empty identifier is reserved too

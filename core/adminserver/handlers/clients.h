@@ -8,8 +8,7 @@
 void getAllUsersGroupsAndClones(ZT::AdminRequestData& request,
                                 const ZT::DatabaseConnectionPtr& connection);
 
-// Field 1 is the new value as it is stored. Archiving also locks a client; restoring doesn't unlock
-// it.
+// Field 1 is the new value as it is stored. Archiving also locks a client, until it is restored.
 void batchChangeState(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection);
 void batchChangeManagementMode(ZT::AdminRequestData& request,
                                const ZT::DatabaseConnectionPtr& connection);

@@ -82,15 +82,9 @@ void listAllFilesWithName(ZT::AdminRequestData& request,
                           const ZT::DatabaseConnectionPtr& connection)
 {
     const auto [matchesParts] = fieldsOf<bool>(request);
-    gpb_server::FileSearchDataResponse hits;
-    dbFilesGetAllFilesWithName(connection, nameOf(requiredPayload<NameComment>(request)), hits,
-                               matchesParts);
-    const auto hidden = dbHiddenFromAdmins(connection, KeyType::Fileset, request.session.userIds);
-    auto& files = *hits.mutable_filesearchdata();
-    files.erase(std::remove_if(files.begin(), files.end(),
-                               [&](const auto& file) { return hidden.contains(file.filesetid()); }),
-                files.end());
-    request.setReplyMessage(hits);
+    request.setReplyData(dbFilesGetAllFilesWithName(
+        connection, nameOf(requiredPayload<NameComment>(request)), matchesParts,
+        dbHiddenFromAdmins(connection, KeyType::Fileset, request.session.userIds)));
 }
 
 void findFileByName(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
