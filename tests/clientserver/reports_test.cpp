@@ -226,6 +226,7 @@ TEST_F(Reports, FilesetsThatNeedEachOtherAreFreedAgain)
     EXPECT_TRUE(stored().ends_with("20=136 30=8"));
     report(status(30, 4));
     EXPECT_EQ(stored(), "10=4 20=4 30=4");
+    EXPECT_EQ(stored("install_date IS NOT NULL"), "10=true 20=true 30=true");
 }
 
 TEST_F(Reports, WhatComesBackFromAFailedCycleIsOlder)

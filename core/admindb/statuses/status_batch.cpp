@@ -139,12 +139,16 @@ void StatusBatch::execute(const ZT::DatabaseConnectionPtr& connection) const
     if (!m_changed.clients.empty()) {
         ZT::DatabaseQuery query(
             connection,
-            "UPDATE admin.user_status us SET last_status = v.status, status_date = ? "
+            "UPDATE admin.user_status us SET last_status = v.status, status_date = ?, "
+            "install_date = CASE WHEN v.status = ANY(?::integer[]) "
+            "               THEN COALESCE(us.install_date, ?::timestamptz) ELSE us.install_date "
+            "END "
             "FROM unnest(?::bigint[], ?::bigint[], ?::integer[]) "
             "AS v(user_id, fileset_revision_id, status) "
             "WHERE us.user_id = v.user_id AND us.fileset_revision_id = v.fileset_revision_id");
-        query.bindValues(now.toSecsSinceEpoch(), ZT::idArray(m_changed.clients),
-                         ZT::idArray(m_changed.revisions), ZT::idArray(m_newStatuses));
+        query.bindValues(now.toSecsSinceEpoch(), ZT::idArray(kInstallDateStatuses), now,
+                         ZT::idArray(m_changed.clients), ZT::idArray(m_changed.revisions),
+                         ZT::idArray(m_newStatuses));
         query.exec();
     }
     if (!m_new.empty() && !insert(connection, now))
