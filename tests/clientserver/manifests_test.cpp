@@ -453,6 +453,11 @@ TEST(Manifests, ForImagingCarryWhatTheMachineIsKnownBy)
                  "imaging_mac_address) VALUES (1001, 'ee'), (1002, 'aa')");
     school.publish();
     EXPECT_EQ(imaging(), "Lab/NEW//0, Office//cc aa bb/1");
+    // What many machines report would have another one imaged in place of this.
+    database.run("UPDATE admin.user SET serial_or_mac = 'Default string';"
+                 "UPDATE generic_genericclient SET serial_number = 'Not Available'");
+    school.publish();
+    EXPECT_EQ(imaging(), "Lab//ee/0, Office//aa bb cc/1");
 }
 
 TEST(Manifests, ForImagingForgetAnAdapterThatHasMovedOn)

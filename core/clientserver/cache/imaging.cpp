@@ -1,5 +1,6 @@
 #include "clientserver/cache/imaging.h"
 
+#include "admindb/clients/serials.h"
 #include "clientserver/cache/server_db_cache.h"
 #include "runtime/db/query.h"
 #include "runtime/names/platforms.h"
@@ -26,7 +27,7 @@ void ImagingManifests::addRecordedHardware(const ZT::DatabaseConnectionPtr& conn
         return;
     for (const auto& [id, hardware] : dbUsersGetNew(connection)) {
         const auto client = m_clients.find(id);
-        if (client == m_clients.end())
+        if (client == m_clients.end() || isFillerSerial(hardware.serial_or_mac))
             continue;
         if (isWindowsPlatform(hardware.platform))
             client->second.macAddresses += hardware.serial_or_mac;
@@ -51,8 +52,11 @@ void ImagingManifests::getImagingInformationFromInventory(
     ImagingInformationById inventory =
         ZT::logFailure([&] { return imagingInventoryData(connection, ids); },
                        "[%1]: Error getting imaging info from inventory : %2", __func__);
-    for (auto& [id, client] : m_clients)
+    for (auto& [id, client] : m_clients) {
         client.inInventory = std::move(inventory[id]);
+        if (isFillerSerial(client.inInventory.serial))
+            client.inInventory.serial.clear();
+    }
     logMessage(kLogDebug, "[%1] Done.", kName);
 }
 

@@ -12,7 +12,8 @@ public:
              const TextsById& revisionNames);
 
     // Serials and addresses: those that the clients were entered with, and those that the inventory
-    // has now, in place of what it had before.
+    // has now, in place of what it had before. No serial that many machines report: another one
+    // that is taken for this client loses all that it has.
     void addRecordedHardware(const ZT::DatabaseConnectionPtr& connection);
     void getImagingInformationFromInventory(const ZT::DatabaseConnectionPtr& connection);
 
