@@ -1,5 +1,6 @@
 #include "clientserver/dispatch.h"
 
+#include "clientserver/cache/server_db_cache.h"
 #include "clientserver/handlers/booster.h"
 #include "clientserver/handlers/file_info.h"
 #include "clientserver/handlers/identity.h"
@@ -58,8 +59,10 @@ constexpr qint64 kMaxBusRequests = 8192;
 constexpr qint64 kMaxBusBytes = 64 << 20;
 constexpr qint64 kSmallBusRequest = 4 << 10;
 
-// Requests over TLS that are too large to be handled on an IO thread, where all others would wait
+// Requests over TLS that are too large to be handled on an IO thread, where all others would wait,
+// or have too large an answer
 constexpr quint32 kSmallPayload = 8 << 10;
+constexpr qsizetype kSmallAnswer = 64 << 10;
 constexpr int kLargeRequestsOfDevice = 2; // that wait or are being served
 constexpr int kLargeRequestsOfBooster = 64;
 
@@ -271,15 +274,18 @@ RequestThreads& largeRequestThreads()
     return *threads;
 }
 
-// Those of a whole fleet take many megabytes: whoever asks for them gets a worker, as for a
-// download. A booster's session goes on afterwards.
-bool isForImagingManifests(const BoosterRequest& request, const ZT::SslSocket& socket,
-                           const RequestSender& sender)
+// The manifests for imaging of a whole fleet, and the kiosk's categories with their pictures, can
+// take many megabytes: whoever asks for them gets a worker, as for a download. A booster's session
+// goes on afterwards.
+bool isAnsweredByWorker(const BoosterRequest& request, const ZT::SslSocket& socket,
+                        const RequestSender& sender)
 {
-    return (request.type == BR_REQUEST_DOWNLOAD_FILE ||
-            request.type == BR_REQUEST_DOWNLOAD_FILE_2) &&
-           request.subType == kREQUEST_IMAGING_MANIFEST &&
-           !(sender.speaksForOthers && socket.staleCheck());
+    const bool isForImaging =
+        (request.type == BR_REQUEST_DOWNLOAD_FILE || request.type == BR_REQUEST_DOWNLOAD_FILE_2) &&
+        request.subType == kREQUEST_IMAGING_MANIFEST;
+    const bool isForPictures = request.type == BR_GET_KIOSK_CATEGORY_LIST &&
+                               ServerDBCache::instance().getKioskCategories().size() > kSmallAnswer;
+    return (isForImaging || isForPictures) && !(sender.speaksForOthers && socket.staleCheck());
 }
 
 // On a thread of its own; the connection waits for the answer.
@@ -370,8 +376,7 @@ void serverHandleRequest(ZT::SslSocket* socket)
             countRequest("tcp", request.type, Outcome::WrongSender);
         return ZT::SslSocket::closeAndDeleteSocket(socket);
     }
-    if (request.isWorkerPoolDownload() ||
-        isForImagingManifests(request, *socket, channel.sender())) {
+    if (request.isWorkerPoolDownload() || isAnsweredByWorker(request, *socket, channel.sender())) {
         startDownload(request, socket, channel.sender());
     } else if (request.payloadSize() > kSmallPayload ||
                request.type == BR_SERVER_GET_RESTRICTIONS) { // which are read from files

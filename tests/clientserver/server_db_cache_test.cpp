@@ -399,7 +399,7 @@ TEST_F(ServerCache, AnswersFromMemory)
     EXPECT_THROW(cache.getAllowedUser(9), std::out_of_range);
     const auto dependents = [&] { return cache.statusModel()->dependencies.size(); };
     EXPECT_EQ(dependents(), 1u);
-    EXPECT_EQ(cache.getKioskCategories()->categories_size(), 8);
+    EXPECT_TRUE(cache.getKioskCategories().contains("Applications"));
     const ClientUpgradeInfo upgrade = cache.getCachedClientData(101);
     EXPECT_EQ(upgrade.customPackage.clientVersion, "17.1");
     EXPECT_EQ(upgrade.publicPackage.clientVersion, "");

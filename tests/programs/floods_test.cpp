@@ -3,6 +3,7 @@
 #include "filesets/formats/manifest_blob.h"
 #include "filesets/store/fileset_paths.h"
 #include "rest/rest_client.h"
+#include "runtime/names/setting_keys.h"
 #include "support/downloads.h"
 
 #include <QDir>
@@ -10,6 +11,8 @@
 #include <csignal>
 
 #include <fcntl.h>
+
+#include "zephtor/zt_gpb/KioskProtocol.pb.h"
 
 TEST(Senders, ShareOneBudgetForUnfinishedRequests)
 {
@@ -187,4 +190,50 @@ TEST(Readers, OfLargePropertiesTakeNoMemoryForEach)
     readers.front()->setReadBufferSize(0);
     EXPECT_GT(DownloadServer::restOf(*readers.front()).size(), properties.size());
     EXPECT_LT(peakMemoryMiB(*server.process) - before, 64);
+}
+
+TEST(Senders, OfQuestionsForTheKiosksPicturesKeepNobodyWaiting)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    ClientServer server;
+    for (const int client : {101, 102}) {
+        server.addClient(client);
+        const QString name = "device" + QString::number(client);
+        server.issue(name, "M" + QString::number(client));
+        server.addRow(name, client);
+    }
+    gpb_kiosk::KioskCategoryResponse categories;
+    for (quint32 id = 1; id <= 10; ++id) {
+        gpb_kiosk::KioskCategory& category = *categories.add_categories();
+        category.set_id(id);
+        category.set_parent_id(0);
+        category.set_name("Pictures");
+        category.set_icon_data(std::string(1'000'000, 'x'));
+    }
+    server.database().run(
+        fillText("INSERT INTO admin.name_value_pair (name, value) VALUES ('%1', '\\x%2')",
+                 setting_keys::kKioskCategoryKey, serializeToByteArray(categories).toHex()));
+    server.start();
+    const qint64 before = peakMemoryMiB(*server.process);
+    std::vector<std::unique_ptr<QSslSocket>> asking;
+    for (int i = 0; i < 60; ++i)
+        asking.push_back(server.connect("device101"));
+    for (const auto& socket : asking) {
+        socket->setReadBufferSize(1000);
+        socket->write(requestBytes("ZKCL"));
+        socket->waitForBytesWritten();
+    }
+    QElapsedTimer clock;
+    clock.start();
+    EXPECT_EQ(server.logOnOverTls("device102", 102), 102u);
+    EXPECT_LT(clock.elapsed(), 5000);
+    EXPECT_LT(peakMemoryMiB(*server.process) - before, 300);
+
+    // Who reads gets all of them, meanwhile.
+    const auto reading = server.connect("device102");
+    reading->write(requestBytes("ZKCL"));
+    gpb_kiosk::KioskCategoryResponse answer;
+    EXPECT_EQ(readFramedProtobufMessage(*reading, answer, kIoTimeoutMs), FrameResult::Complete);
+    EXPECT_EQ(answer.categories_size(), 10);
 }

@@ -145,11 +145,6 @@ ucgid_t ServerDBCache::firstClient(const QString& machineId) const
     return 0;
 }
 
-std::shared_ptr<const gpb_kiosk::KioskCategoryResponse> ServerDBCache::getKioskCategories() const
-{
-    return m_kioskCategories.get();
-}
-
 std::shared_ptr<const gpb_client::KioskFilesetInfoList>
 ServerDBCache::getKioskDownloadCounts() const
 {

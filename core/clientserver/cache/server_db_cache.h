@@ -92,7 +92,8 @@ public:
 
     // Sent to clients and boosters
 
-    std::shared_ptr<const gpb_kiosk::KioskCategoryResponse> getKioskCategories() const;
+    // In a frame, as they are sent: with their pictures they can take many megabytes.
+    QByteArray getKioskCategories() const { return *m_kioskCategories.get(); }
     std::shared_ptr<const gpb_client::KioskFilesetInfoList> getKioskDownloadCounts() const;
     // The secret opens the inventory service to whoever has it. Without it: host and port alone.
     gpb_server::DjangoServerData getDjangoServerData(bool withSecret = true) const;
@@ -178,7 +179,7 @@ private:
     Snapshot<CachedClients> m_clients;
     const std::shared_ptr<msg::ClientCertificates> m_certificates;
     Snapshot<ClientUpgrades> m_clientUpgrades;
-    Snapshot<gpb_kiosk::KioskCategoryResponse> m_kioskCategories;
+    Snapshot<QByteArray> m_kioskCategories;
     Snapshot<gpb_client::KioskFilesetInfoList> m_kioskDownloadCounts;
     Snapshot<StatusModel> m_statusModel;
     Snapshot<CompanionServers> m_companionServers;

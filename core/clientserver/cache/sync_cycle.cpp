@@ -10,7 +10,9 @@
 #include "runtime/db/query.h"
 #include "runtime/db/refused_records.h"
 #include "runtime/text/text_forms.h"
+#include "transport/frame.h"
 
+#include <QBuffer>
 #include <QDeadlineTimer>
 
 #include <ranges>
@@ -32,6 +34,14 @@ void withIndexes(const ZT::DatabaseConnectionPtr& connection, const std::functio
     connection->execute("SET LOCAL enable_seqscan = off; SET LOCAL jit = off; DISCARD PLANS");
     write();
     connection->execute("SET LOCAL enable_seqscan TO DEFAULT; SET LOCAL jit TO DEFAULT");
+}
+
+QByteArray frameOf(const google::protobuf::Message& message)
+{
+    QBuffer frame;
+    frame.open(QIODevice::WriteOnly);
+    writeProtobufMessageNoWait(message, frame);
+    return frame.data();
 }
 
 void clearNeedsInventoryClients(const ZT::DatabaseConnectionPtr& connection,
@@ -165,7 +175,7 @@ Cycle ServerDBCache::syncData(bool mayWait)
 
 bool ServerDBCache::readModelData(const ZT::DatabaseConnectionPtr& connection, Cycle& cycle)
 {
-    cycle.publish(m_kioskCategories, loadKioskCategories());
+    cycle.publish(m_kioskCategories, frameOf(loadKioskCategories()));
     m_statusModel.set(readStatusModel(connection)); // this cycle writes its reports by it
     // Once one refuses the model, those that follow stay with the earlier one as well.
     return std::ranges::all_of(m_steps,

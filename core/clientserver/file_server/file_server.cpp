@@ -27,6 +27,12 @@ void sendImagingManifests(Transfer& transfer)
     (void)(transfer.write(header) && transfer.write(bytes)); // the connection ends either way
 }
 
+void sendKioskCategories(Transfer& transfer)
+{
+    transfer.socket.setBandwidthLimit(0);
+    (void)transfer.write(ServerDBCache::instance().getKioskCategories());
+}
+
 } // namespace
 
 void serveDownloads()
@@ -47,6 +53,8 @@ void workerThreadProcessRequest(ServerWorkItemNetwork& item)
                item.socket->socketDescriptor());
     item.socket->setBandwidthLimit(int(gPrefs()->bandwidthlimit()));
     Transfer transfer(item);
+    if (item.requestType == BR_GET_KIOSK_CATEGORY_LIST)
+        return sendKioskCategories(transfer);
     if (item.fork == kREQUEST_IMAGING_MANIFEST)
         return sendImagingManifests(transfer);
     switch (item.requestType) {

@@ -3,16 +3,14 @@
 #include "clientserver/cache/server_db_cache.h"
 #include "runtime/log_throttle.h"
 
-// Both write a copy: a message can't be serialised by several threads at once.
-
 bool ZTServerHandleKioskCategories(const BoosterRequest&, RequestChannel& channel)
 {
-    const gpb_kiosk::KioskCategoryResponse copy = *ServerDBCache::instance().getKioskCategories();
-    return channel.write(copy);
+    return channel.write(ServerDBCache::instance().getKioskCategories());
 }
 
 bool ZTServerHandleKioskFilesetInfo(const BoosterRequest&, RequestChannel& channel)
 {
+    // A message can't be serialised by several threads at once.
     const gpb_client::KioskFilesetInfoList copy =
         *ServerDBCache::instance().getKioskDownloadCounts();
     return channel.write(copy);
