@@ -1,6 +1,7 @@
 #include "runtime/log.h"
 
 #include "runtime/paths.h"
+#include "runtime/text/control_characters.h"
 
 #include <QDateTime>
 #include <QDeadlineTimer>
@@ -56,6 +57,15 @@ int roundedLevel(int level)
     return 0;
 }
 
+// Peers choose much of what is logged: none of it may look like a line of its own.
+QString onIndentedLines(QString message)
+{
+    while (message.endsWith(QLatin1Char('\n')))
+        message.chop(1);
+    message.replace(QLatin1Char('\n'), QLatin1String("\n\t"));
+    return escapeControlCharacters(message, true);
+}
+
 } // namespace
 
 void setLogLevel(int level)
@@ -78,7 +88,8 @@ void logMessage(int level, const QString& message)
     const QByteArray line =
         fillText("%1|%2|%3|%4|%5\n",
                  QDateTime::currentDateTime().toString(QStringLiteral("yyyy-MM-dd h:mm:ss.zzz")),
-                 thread ? thread->objectName() : QString(), levelWord(level), tag, message)
+                 thread ? thread->objectName() : QString(), levelWord(level), tag,
+                 onIndentedLines(message))
             .toUtf8();
     // Once a process has a log, its errors go to standard error besides: the service manager shows
     // them to whoever asks why a service is deaf.

@@ -63,6 +63,17 @@ TEST_F(Log, WritesOneLineWithFiveFields)
     EXPECT_TRUE(expected.match(text()).hasMatch()) << text().constData();
 }
 
+TEST_F(Log, LetsNobodyForgeALine)
+{
+    logMessage(kLogInfo, "Client %1 logs on",
+               "a\n2026-01-01 1:00:00.000|main|FATAL|SRV|\x1b[2Jb\r\n");
+    const QByteArray line = text().split('\n').value(1);
+    EXPECT_TRUE(line.endsWith("|TAG|Client a")) << line.constData();
+    EXPECT_TRUE(
+        text().endsWith("\n\t2026-01-01 1:00:00.000|main|FATAL|SRV|\\u001b[2Jb\\r\n\t logs on\n"))
+        << text().constData();
+}
+
 TEST_F(Log, RotatesAfterTheLineThatCrossesTheLimit)
 {
     setMaxLogFileSize(200);

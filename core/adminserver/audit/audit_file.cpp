@@ -3,6 +3,7 @@
 #include "runtime/host/files.h"
 #include "runtime/log_throttle.h"
 #include "runtime/paths.h"
+#include "runtime/text/control_characters.h"
 
 #include <QCoreApplication>
 #include <QDateTime>
@@ -13,49 +14,11 @@ namespace {
 constexpr QLatin1StringView kDayFormat("yyyyMMdd");
 constexpr qsizetype kDayLength = 8;
 
-bool breaksLine(QChar character)
-{
-    return character.category() == QChar::Other_Control ||
-           character.category() == QChar::Separator_Line ||
-           character.category() == QChar::Separator_Paragraph;
-}
-
-QString visible(QChar character)
-{
-    switch (character.unicode()) {
-    case '\n':
-        return QStringLiteral("\\n");
-    case '\r':
-        return QStringLiteral("\\r");
-    case '\t':
-        return QStringLiteral("\\t");
-    default:
-        return QStringLiteral("\\u%1").arg(character.unicode(), 4, 16, QLatin1Char('0'));
-    }
-}
-
-// Messages may have more than one line, as long as the later ones are indented.
-QString escape(const QString& text, bool keepIndentedLines)
-{
-    QString escaped;
-    escaped.reserve(text.size());
-    for (qsizetype i = 0; i < text.size(); ++i) {
-        const bool isKept =
-            keepIndentedLines &&
-            (text[i] == QLatin1Char('\t') || QStringView(text).mid(i, 2) == QLatin1String("\n\t"));
-        if (isKept || !breaksLine(text[i]))
-            escaped += text[i];
-        else
-            escaped += visible(text[i]);
-    }
-    return escaped;
-}
-
 } // namespace
 
 QString escapeForAudit(const QString& value)
 {
-    return escape(value, false);
+    return escapeControlCharacters(value);
 }
 
 namespace ZT {
@@ -140,7 +103,7 @@ bool AuditFileWriter::writeLine(const QString& user, const QHostAddress& address
         now.time().toString(QStringLiteral("hh:mm:ss.zzz")), QCoreApplication::applicationPid(),
         address.toString(), escapeForAudit(user),
         sessionKeyHash.isEmpty() ? QStringLiteral("<unknown>") : escapeForAudit(sessionKeyHash),
-        escape(message, true));
+        escapeControlCharacters(message, true));
     return append(now.date(), line.toUtf8());
 }
 
