@@ -170,7 +170,9 @@ int writeChunk(const UploadChunk& chunk, ChunkReader& reader, QFile& file, quint
 {
     for (QByteArrayView piece; !(piece = reader.next()).isEmpty();) {
         updateCrc32(crc, piece.data(), piece.size());
-        if (file.write(piece.data(), piece.size()) != piece.size())
+        // What there was room for at first, others may have taken: a chunk can be a whole fork.
+        if (availableDiskSpace(serverPaths().dataFolder) < kKeptFree ||
+            file.write(piece.data(), piece.size()) != piece.size())
             return kNoDiskSpace;
     }
     if (!reader.drain())
