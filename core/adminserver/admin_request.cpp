@@ -6,6 +6,7 @@
 #include "messaging/change_data_manager.h"
 #include "proto/message_weight.h"
 #include "proto/messages.h"
+#include "runtime/db/database_mgr.h"
 #include "runtime/log_throttle.h"
 #include "runtime/process/process_end.h"
 #include "server/application.h"
@@ -153,6 +154,8 @@ void AdminRequestData::performRequestProcessingOnThread()
         logMessage(kLogDebug,
                    "[%1,%2] error with request type '%3', datafield1() is %4, result is %5",
                    codeName(), adminLabel(), codeName(), request.datafield1(), reply.result());
+    // A console that takes its answer slowly, or rests, needs none.
+    DatabaseMgr::releaseThreadConnection();
     answer();
     if (m_closesAfterAnswer && m_socket)
         closeAfterFarewell();
@@ -201,6 +204,8 @@ void AdminRequestData::answer()
 {
     if (m_isAnswerSuppressed || !m_socket)
         return;
+    if (m_writeAnswer)
+        return m_writeAnswer();
     reply.set_requesttype(code());
     reply.set_result(reply.result()); // also when nobody has set it
     reply.set_datasize(qint32(m_replyData.size()));

@@ -116,6 +116,9 @@ public:
     // For handlers that write their own answers to the socket.
     void suppressAnswer() { m_isAnswerSuppressed = true; }
     SslSocket* socket() const { return m_socket; }
+    // For answers that take long to send: `write` takes the place of the usual answer, and runs
+    // when the request has given its database connection back.
+    void answerBy(std::function<void()> write) { m_writeAnswer = std::move(write); }
     // For handlers that can't tell where the next request begins.
     void closeAfterAnswer() { m_closesAfterAnswer = true; }
 
@@ -157,6 +160,7 @@ private:
     QByteArray m_replyData;
     std::vector<std::function<void()>> m_deferredActions;
     std::vector<std::function<void()>> m_rollbackActions;
+    std::function<void()> m_writeAnswer;
     std::vector<gpb_server::ChangePacket> m_packets;
     std::vector<gpb_server::ChangePacket> m_auditRecords;
     bool m_isOwnPacketSuppressed = false;

@@ -2,7 +2,6 @@
 
 #include "adminserver/admin_request.h"
 #include "adminserver/admin_threads.h"
-#include "runtime/db/database_mgr.h"
 #include "runtime/log_throttle.h"
 #include "runtime/quit_flag.h"
 #include "transport/entrance.h"
@@ -162,8 +161,6 @@ void answerRequests(ZT::SslSocket& socket, ConnectionPlace& place)
         request.prepareForScheduling();
         isSessionKnown(false); // what follows may take long
         request.performRequestProcessingOnThread();
-        // An idle console needs none.
-        ZT::DatabaseMgr::releaseThreadConnection();
         if (isSessionKnown(true))
             stranger = QDeadlineTimer(QDeadlineTimer::Forever);
         else if (stranger.hasExpired())

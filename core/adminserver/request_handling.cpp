@@ -145,6 +145,7 @@ void AdminRequestData::handle(const AdminRequestKind& kind, AuditFileWriter& aud
     };
     if (isCommitted) {
         announce();
+        m_rollbackActions.clear(); // they hold the connection
         runActions(m_deferredActions, announce);
     } else {
         const int result = reply.result();

@@ -170,3 +170,27 @@ TEST(GreedyConsoles, OfOneAdministratorLeaveThreadsToTheOthers)
     EXPECT_LT(clock.elapsed(), 10'000);
     EXPECT_EQ(resultOf(other->ask(ZTS_ADMIN_SERVER_STATUS)), kDone);
 }
+
+TEST(GreedyConsoles, ThatReadNothingLeaveTheDatabaseToTheOthers)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    AdminServer server;
+    const QString anna = server.openSession("anna");
+    QFile log(logFolderPath() + "/ztxserver.log"); // of the other server process, which doesn't run
+    ASSERT_TRUE(log.open(QIODevice::WriteOnly) && log.resize(32 << 20));
+    AdminRequest request;
+    request.set_requesttype(ZTS_ADMIN_GET_LOGFILE);
+    request.set_adminkeyvalue(anna.toStdString());
+    server.logOn(anna);
+    std::vector<std::unique_ptr<ConsoleClient>> busy; // they don't read their answers
+    for (int i = 0; i < admin_threads::kMaxConsoles; ++i) {
+        busy.push_back(server.connect());
+        ASSERT_TRUE(writeProtobufMessage(request, busy.back()->socket()));
+    }
+    QElapsedTimer clock;
+    clock.start();
+    const auto other = server.logOn(server.openSession("bert"));
+    EXPECT_LT(clock.elapsed(), 10'000);
+    EXPECT_EQ(resultOf(other->ask(ZTS_ADMIN_SERVER_STATUS)), kDone);
+}

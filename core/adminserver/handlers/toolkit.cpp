@@ -46,9 +46,8 @@ void answerWithFile(ZT::AdminRequestData& request, const std::shared_ptr<QFile>&
 {
     if (!request.socket())
         return;
-    request.addDeferredAction([&request, file, size, head] {
+    const auto write = [&request, file, size, head] {
         ZT::SslSocket& socket = *request.socket();
-        request.suppressAnswer();
         request.reply.set_requesttype(request.code());
         request.reply.set_result(admin_result::kDone);
         if (!writeProtobufMessage(request.reply, socket) ||
@@ -56,5 +55,6 @@ void answerWithFile(ZT::AdminRequestData& request, const std::shared_ptr<QFile>&
             !sendFile(*file, size, socket))
             request
                 .closeAfterAnswer(); // the console would take what comes next for the file's rest
-    });
+    };
+    request.addDeferredAction([&request, write] { request.answerBy(write); });
 }
