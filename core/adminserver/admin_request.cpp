@@ -23,6 +23,10 @@ namespace {
 constexpr quint32 kMaxRequestSize = 1000;
 constexpr qint32 kMaxUnwantedBytes = 256 << 20;
 constexpr qint32 kPieceSize = 1 << 20;
+// Each brings a payload more time: a slow line needs minutes for a megabyte. But nobody keeps the
+// memory for a large one by a byte now and then.
+constexpr qint32 kSmallestProgress = 64 << 10;
+constexpr qint32 kMostProgresses = 256;
 constexpr int kFarewellMs = 2000;
 
 // Of all requests together: what consoles send, and what becomes of it, which can be seventy times
@@ -175,6 +179,7 @@ bool AdminRequestData::readAdditionalBytes()
     if (left < 0 || left > most || !m_socket)
         return false;
     request.set_additionalbytes(0);
+    const qint32 progress = std::max(left / kMostProgresses, kSmallestProgress);
     QByteArray piece(std::min(left, kPieceSize), Qt::Uninitialized);
     QDeadlineTimer deadline(kIoTimeoutMs);
     while (left > 0) {
@@ -187,8 +192,7 @@ bool AdminRequestData::readAdditionalBytes()
         left -= count;
         if (!isWanted)
             continue; // on the time that there was for all of it: perhaps nobody has logged on
-        // Only a full MiB renews the time: a byte now and then would keep the memory for ever.
-        if ((additionalData.size() + count) / kPieceSize > additionalData.size() / kPieceSize)
+        if ((additionalData.size() + count) / progress > additionalData.size() / progress)
             deadline.setRemainingTime(kIoTimeoutMs);
         try {
             additionalData.reserve(additionalData.size() + count + left); // at once, without copies

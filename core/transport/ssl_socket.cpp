@@ -24,6 +24,9 @@ constexpr qint64 kReadBufferSize = 16 * 1024;
 constinit Budget unfinishedPayloads(512 << 20, 64 << 10);
 // Who asks on without reading gets the next answer when less than this is left of the others.
 constexpr qint64 kUnsentWhileAsking = 256 * 1024;
+// Whoever sends so much of a request has the whole time again for the rest: a report of a megabyte
+// takes minutes on a slow line, and on one that many share.
+constexpr qint64 kPieceOfRequest = 8 * 1024;
 constexpr int kConnectionsPerCertificate = 64;
 constexpr int kConfirmationMs = 20;
 // Requests that held the thread for less than this can't have cost another peer its chance.
@@ -227,8 +230,10 @@ void SslSocket::handleReadyRead()
     }
     if (state() != ConnectedState || m_failed)
         return closeForTimeout();
-    if (available > 0 && !std::exchange(m_requestBegun, true))
-        waitForRequest(socketTimes().wholeRequest);
+    if (available > 0 && (!std::exchange(m_requestBegun, true) || available >= m_nextPiece)) {
+        m_nextPiece = available + kPieceOfRequest;
+        waitForRequest(socketTimes().pieceOfRequest);
+    }
     // Nothing tells of what came while the read buffer was full.
     if (encryptedBytesAvailable() > 0)
         flush();
@@ -309,7 +314,7 @@ void SslSocket::extendOrEndRequest()
         return closeForTimeout();
     const SocketTimes& times = socketTimes();
     m_requestTimer.start(
-        m_requestBegun ? int(std::min<qint64>(lost, times.wholeRequest)) : times.firstData, this);
+        m_requestBegun ? int(std::min<qint64>(lost, times.pieceOfRequest)) : times.firstData, this);
 }
 
 void SslSocket::timerEvent(QTimerEvent* event)

@@ -47,15 +47,15 @@ enum class SslSocketMode : qint32 {
 
 // In milliseconds. Tests shorten them before the first socket exists.
 struct SocketTimes {
-    int firstData = 5'000;      // from the accepted connection to its first byte
-    int wholeRequest = 30'000;  // from a request's first byte to its last
-    int staleCheck = 60'000;    // how often a kept connection is looked at
-    int staleAfter = 120'000;   // how long it may be silent
-    int slowReader = 30'000;    // how long a peer may take nothing of its answer
-    int freeWorker = 10'000;    // how long a download waits for one
-    int longestPause = 600'000; // in accepting connections
-    int connect = 30'000;       // for an outgoing connection
-    int handshake = 30'000;     // and for its handshake
+    int firstData = 5'000;       // from the accepted connection to its first byte
+    int pieceOfRequest = 30'000; // for each 8 KiB of a request that has begun
+    int staleCheck = 60'000;     // how often a kept connection is looked at
+    int staleAfter = 120'000;    // how long it may be silent
+    int slowReader = 30'000;     // how long a peer may take nothing of its answer
+    int freeWorker = 10'000;     // how long a download waits for one
+    int longestPause = 600'000;  // in accepting connections
+    int connect = 30'000;        // for an outgoing connection
+    int handshake = 30'000;      // and for its handshake
 };
 SocketTimes& socketTimes();
 
@@ -172,6 +172,7 @@ private:
     Budget::Share m_payloadShare; // from a request's header until it has been handled
     QBasicTimer m_requestTimer;
     bool m_requestBegun = false;
+    qint64 m_nextPiece = 0;  // how much of the request must be there for more time
     qint64 m_busyBefore = 0; // the thread's busy time when the timer started
     bool m_extended = false;
 

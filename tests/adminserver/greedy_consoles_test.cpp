@@ -72,6 +72,30 @@ TEST(GreedyConsoles, ShareOneBudgetAndCannotKeepItByTrickling)
     }));
 }
 
+TEST(GreedyConsoles, AreNotThoseOnASlowLine)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    AdminServer server;
+    const QString key = server.openSession("bert");
+    server.logOn(key);
+    const auto console = server.connect();
+    AdminRequest request;
+    request.set_requesttype(ZTS_ADMIN_SERVER_STATUS);
+    request.set_adminkeyvalue(key.toStdString());
+    request.set_additionalbytes(200 << 10);
+    ASSERT_TRUE(writeProtobufMessage(request, console->socket()));
+    for (int i = 0; i < 40; ++i) {
+        console->socket().write(QByteArray(5 << 10, 'x'));
+        console->socket().waitForBytesWritten();
+        QThread::msleep(850);
+    }
+    AdminAnswer answer;
+    ASSERT_EQ(readFramedProtobufMessage(console->socket(), answer, kIoTimeoutMs),
+              FrameResult::Complete);
+    EXPECT_EQ(answer.result(), kDone);
+}
+
 TEST(GreedyConsoles, TakeNoMoreMemoryThanTheBudget)
 {
     if (!inOwnFolders(Network::Own))

@@ -212,7 +212,7 @@ TEST_F(SslServerTest, calls_the_handler_for_whole_requests_only)
 
 TEST_F(SslServerTest, lets_slow_peers_delay_nobody)
 {
-    ZT::socketTimes().wholeRequest = 3000;
+    ZT::socketTimes().pieceOfRequest = 3000;
     const TlsServer server(echo);
     std::vector<std::unique_ptr<TlsPeer>> slow;
     for (int i = 0; i < 50; ++i) {
@@ -333,6 +333,21 @@ TEST_F(SslServerTest, gives_up_on_silent_peers)
     expectNobodyIsLeft();
 }
 
+TEST_F(SslServerTest, takes_a_large_request_from_a_slow_line)
+{
+    ZT::socketTimes().pieceOfRequest = 3000;
+    const TlsServer server(echo);
+    const QByteArray request = requestBytes("Z2BL", 0, QByteArray(64 << 10, 'x'));
+    TlsPeer slow(server), trickling(server);
+    for (qsizetype sent = 0; sent < request.size(); sent += 9 << 10) {
+        ASSERT_FALSE(slow.isCutOff(1000));
+        slow.send(request.mid(sent, 9 << 10));
+        trickling.send("Z");
+    }
+    EXPECT_EQ(slow.read(request.size()), request);
+    EXPECT_TRUE(trickling.isCutOff(0));
+}
+
 TEST_F(SslServerTest, gives_a_request_that_has_begun_its_own_time)
 {
     ZT::socketTimes().firstData = 1000;
@@ -347,7 +362,7 @@ TEST_F(SslServerTest, gives_a_request_that_has_begun_its_own_time)
 
 TEST_F(SslServerTest, makes_up_to_a_slow_request_only_for_the_time_that_others_took)
 {
-    ZT::socketTimes().wholeRequest = 3000;
+    ZT::socketTimes().pieceOfRequest = 3000;
     const TlsServer server([](SslSocket*& socket) {
         QThread::msleep(400);
         echo(socket);
