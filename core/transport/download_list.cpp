@@ -24,12 +24,19 @@ std::vector<ServerWorkItemNetwork> readDownloadList(const QByteArray& bytes)
     std::vector<ServerWorkItemNetwork> entries(size_t(bytes.size() / kDownloadListEntrySize));
     const char* next = bytes.constData();
     for (ServerWorkItemNetwork& entry : entries) {
-        linkFields(entry, [&]<typename Field>(Field& field, int offset) {
-            field = qFromBigEndian<Field>(next + offset);
-        });
+        entry = readDownloadListEntry(next);
         next += kDownloadListEntrySize;
     }
     return entries;
+}
+
+ServerWorkItemNetwork readDownloadListEntry(const char* bytes)
+{
+    ServerWorkItemNetwork entry;
+    linkFields(entry, [&]<typename Field>(Field& field, int offset) {
+        field = qFromBigEndian<Field>(bytes + offset);
+    });
+    return entry;
 }
 
 QByteArray downloadListEntry(const ServerWorkItemNetwork& entry)

@@ -10,4 +10,6 @@ constexpr qsizetype kDownloadListEntrySize = 48;
 
 // Bytes behind the last whole entry are ignored.
 std::vector<ServerWorkItemNetwork> readDownloadList(const QByteArray& bytes);
+// The one that begins there, and is whole.
+ServerWorkItemNetwork readDownloadListEntry(const char* bytes);
 QByteArray downloadListEntry(const ServerWorkItemNetwork& entry);

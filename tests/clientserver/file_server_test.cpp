@@ -177,6 +177,17 @@ TEST(FileServer, ADeviceCanAskForAMillionFilesAtOnce)
         return std::ranges::count(greedy, QAbstractSocket::UnconnectedState, &QSslSocket::state) ==
                1;
     }));
+
+    // Others can, however many have begun and are slow.
+    std::vector<std::unique_ptr<QSslSocket>> slow;
+    for (int i = 0; i < 10; ++i)
+        slow.push_back(store.send("dLAF param1=1000000"));
+    EXPECT_FALSE(waitFor(
+        [&] {
+            return std::ranges::count(slow, QAbstractSocket::UnconnectedState, &QSslSocket::state) >
+                   0;
+        },
+        3000));
 }
 
 TEST(FileServer, ADownloadEndsWithTheBytesItBeganWith)

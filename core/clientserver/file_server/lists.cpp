@@ -11,6 +11,8 @@
 #include <QFileInfo>
 #include <QThread>
 
+#include <ranges>
+
 namespace {
 
 constexpr char kName[] = "workerThreadSendAllFilesetFiles";
@@ -19,7 +21,18 @@ constexpr quint64 kListsMissingFiles = 1;
 
 LogThrottle interruptions; // which a peer can cause as often as it likes
 
-using Entries = std::vector<ServerWorkItemNetwork>;
+// The files of a list that aren't empty. Each is read when its turn comes: a list can name a
+// million, and is needed for as long as the download lasts.
+auto filesOf(const QByteArray& list)
+{
+    const auto read = [&list](qsizetype index) {
+        return readDownloadListEntry(list.constData() + index * kDownloadListEntrySize);
+    };
+    return std::views::iota(qsizetype(0), list.size() / kDownloadListEntrySize) |
+           std::views::transform(read) | std::views::filter([](const ServerWorkItemNetwork& entry) {
+               return entry.fileSize != 0;
+           });
+}
 
 StoredFile fileOf(const ServerWorkItemNetwork& entry)
 {
@@ -27,11 +40,11 @@ StoredFile fileOf(const ServerWorkItemNetwork& entry)
 }
 
 // Those that are missing or have another size; the first one only, unless `listMissing`.
-std::vector<StoredFile> checkAllFilesetFiles(const Entries& entries, bool listMissing)
+std::vector<StoredFile> checkAllFilesetFiles(const QByteArray& list, bool listMissing)
 {
     static LogThrottle throttle;
     std::vector<StoredFile> missing;
-    for (const ServerWorkItemNetwork& entry : entries) {
+    for (const ServerWorkItemNetwork& entry : filesOf(list)) {
         const std::optional<quint64> size = getFilesetFileSize(fileOf(entry), entry.fileSize);
         if (size == entry.fileSize)
             continue;
@@ -134,10 +147,10 @@ bool sendEntry(Transfer& transfer, const ServerWorkItemNetwork& entry)
     return false;
 }
 
-std::optional<Entries> readEntries(Transfer& transfer)
+std::optional<QByteArray> readList(Transfer& transfer)
 {
     const quint64 size = quint64{transfer.item.fileNum} * kDownloadListEntrySize;
-    const QByteArray bytes = transfer.read(size, 3);
+    QByteArray bytes = transfer.read(size, 1);
     if (quint64(bytes.size()) != size) {
         static LogThrottle throttle;
         throttle.log(
@@ -146,9 +159,7 @@ std::optional<Entries> readEntries(Transfer& transfer)
             transfer.peer, transfer.socket.errorString(), bytes.size());
         return std::nullopt;
     }
-    Entries entries = readDownloadList(bytes);
-    std::erase_if(entries, [](const ServerWorkItemNetwork& entry) { return entry.fileSize == 0; });
-    return entries;
+    return bytes;
 }
 
 } // namespace
@@ -162,17 +173,17 @@ void workerThreadSendAllFilesetFiles(Transfer& transfer)
     logMessage(kLogTrace, "Booster can handle all missing files IDs together: %1", listMissing);
     logMessage(kLogDebug, "%1. enter. numberOfFiles:%2. thread:%3. addr :%4", kName,
                transfer.item.fileNum, QThread::currentThread()->objectName(), transfer.peer);
-    const std::optional<Entries> entries = readEntries(transfer);
-    if (!entries)
+    const std::optional<QByteArray> list = readList(transfer);
+    if (!list)
         return;
     logMessage(kLogDebug, "about send :%1 files to %2", transfer.item.fileNum, transfer.peer);
 
-    if (const auto missing = checkAllFilesetFiles(*entries, listMissing); !missing.empty())
+    if (const auto missing = checkAllFilesetFiles(*list, listMissing); !missing.empty())
         return listMissing ? tellAllMissing(transfer, missing)
                            : tellFirstMissing(transfer, missing.front());
     if (!writeHeader(transfer, transfer.header()))
         return;
-    for (const ServerWorkItemNetwork& entry : *entries) {
+    for (const ServerWorkItemNetwork& entry : filesOf(*list)) {
         if (!sendEntry(transfer, entry))
             return; // what follows would be taken for the rest of this file
     }

@@ -13,10 +13,10 @@ constexpr quint8 kVersion1Marker = 10;
 // Workers are few: each such piece of a request has to arrive in the time of one wait.
 constexpr qsizetype kPieceSize = 64 << 10;
 
-constinit Budget requestMemory(1 << 30, 1 << 20);
-// Of it, for all downloads of one device. The list of a fileset with a million files takes a
-// quarter: whatever consoles may upload, every device can fetch.
-constexpr qint64 kMostOfDevice = 512 << 20;
+constinit Budget requestMemory(768 << 20, 1 << 20);
+// Of it, for all downloads of one device. The list of a fileset with a million files takes a third:
+// whatever consoles may upload, every device can fetch.
+constexpr qint64 kMostOfDevice = 160 << 20;
 
 // Never destroyed: a worker may outlive the end of main().
 PeerShares<quint64>& memoryOfDevices()
@@ -42,6 +42,8 @@ QByteArray Transfer::read(quint64 size, int timesInMemory)
             m_memory = requestMemory.take(memory);
     }
     QByteArray bytes;
+    if (m_memory)
+        bytes.reserve(qsizetype(size)); // it would grow to twice as much
     QDeadlineTimer deadline(kIoTimeoutMs);
     while (m_memory && quint64(bytes.size()) < size && !deadline.hasExpired()) {
         const qsizetype pieces = bytes.size() / kPieceSize;
