@@ -4,8 +4,8 @@
 // QStringList as a QVariantList. Convert what you read, never test its type.
 //
 // The input may be hostile. Reading fails beyond kMaxPlistDepth levels of nesting, when a small
-// binary list unfolds into a huge value, and when XML uses entities of its own. Nothing throws; any
-// thread may call.
+// binary list unfolds into a huge value, when XML uses entities of its own, and when it declares
+// anything else or has tags of more than 1,000 characters. Nothing throws; any thread may call.
 #pragma once
 
 #include <QByteArray>

@@ -6,6 +6,7 @@
 #include "runtime/values.h"
 
 #include <QBuffer>
+#include <QStringDecoder>
 #include <QXmlStreamReader>
 #include <QXmlStreamWriter>
 
@@ -180,6 +181,51 @@ QVariant readValue(QXmlStreamReader& reader, int depth)
     return map;
 }
 
+// Qt compares each attribute of a tag with all others of that tag, and those that a document type
+// declares with each other at every element: a few hundred kilobytes would take hours. Property
+// lists have one attribute, and declare nothing.
+bool hasOnlyShortTags(QStringView text)
+{
+    constexpr qsizetype kLongestTag = 1024;
+    constexpr std::pair<QStringView, QStringView> kFreeSections[] = {
+        {u"<!--", u"-->"}, {u"<![CDATA[", u"]]>"}, {u"<?", u"?>"}};
+    for (qsizetype at = 0; (at = text.indexOf(u'<', at)) >= 0;) {
+        const QStringView rest = text.sliced(at);
+        const auto section = std::ranges::find_if(
+            kFreeSections, [&](const auto& each) { return rest.startsWith(each.first); });
+        if (section != std::end(kFreeSections)) {
+            at = text.indexOf(section->second, at + section->first.size());
+            if (at < 0)
+                return true; // no whole document: the reader says so
+            continue;
+        }
+        QChar quote;
+        qsizetype size = 1;
+        for (; size < rest.size() && (!quote.isNull() || rest[size] != u'>'); ++size) {
+            const QChar c = rest[size];
+            if (size == kLongestTag || c == u'<')
+                return false;
+            if (quote.isNull() && (c == u'"' || c == u'\''))
+                quote = c;
+            else if (c == quote)
+                quote = QChar();
+        }
+        at += size;
+    }
+    return true;
+}
+
+// As the reader will decode it, which has read the declaration at its start.
+bool hasOnlyShortTags(const QByteArray& bytes, const QString& declaredEncoding)
+{
+    QStringDecoder decoder(declaredEncoding.toLatin1().constData());
+    if (!decoder.isValid())
+        decoder = QStringDecoder(
+            QStringConverter::encodingForData(bytes, u'<').value_or(QStringConverter::Utf8));
+    const QString text = decoder(bytes);
+    return hasOnlyShortTags(QStringView(text));
+}
+
 } // namespace
 
 void writePlistDict(QXmlStreamWriter& writer, const QVariantMap& values, bool keepControlCharacters)
@@ -251,6 +297,12 @@ std::optional<QVariantMap> readXmlPlistDocument(const QByteArray& bytes)
     buffer.open(QIODevice::ReadOnly);
     QXmlStreamReader reader(&buffer);
     refuseDeclaredEntities(reader);
+    reader.setNamespaceProcessing(false); // it looks through all that are declared at each element
+    reader.readNext();                    // the declaration
+    if (!hasOnlyShortTags(bytes, reader.documentEncoding().toString())) {
+        logMessage(kLogDebug, "Error during parsing XML to Map, it has tags that are no list's");
+        return std::nullopt;
+    }
     if (!reader.readNextStartElement() || reader.name() != "plist"_L1)
         return std::nullopt;
 

@@ -13,10 +13,14 @@ QByteArray ZT::removeCMSIfSigned(const QByteArray& data, bool* wasSigned)
     const CmsPtr cms(input ? d2i_CMS_bio(input.get(), nullptr) : nullptr);
     if (wasSigned)
         *wasSigned = cms != nullptr;
-    const BioPtr content = makeBio();
-    if (!cms || !content ||
-        CMS_verify(cms.get(), nullptr, nullptr, nullptr, content.get(),
-                   CMS_NO_SIGNER_CERT_VERIFY | CMS_NO_ATTR_VERIFY | CMS_NO_CONTENT_VERIFY) != 1)
+    // Not CMS_verify, which looks through all certificates for each signer, whether it checks them
+    // or not: a profile made for it would take a quarter of an hour.
+    ASN1_OCTET_STRING** const content =
+        cms && OBJ_obj2nid(CMS_get0_type(cms.get())) == NID_pkcs7_signed
+            ? CMS_get0_content(cms.get())
+            : nullptr;
+    if (!content || !*content)
         return data;
-    return bioToByteArray(content.get());
+    return QByteArray(reinterpret_cast<const char*>(ASN1_STRING_get0_data(*content)),
+                      ASN1_STRING_length(*content));
 }

@@ -7,6 +7,7 @@
 #include <QDir>
 #include <QProcess>
 #include <QScopeGuard>
+#include <QStringConverter>
 #include <QTemporaryDir>
 #include <QtEndian>
 
@@ -49,6 +50,12 @@ QByteArray binaryValue(const QByteArrayList& objects)
 QByteArray xmlValue(const QByteArray& elements)
 {
     return "<plist><dict><key>k</key>" + elements + "</dict></plist>";
+}
+
+QByteArray utf16(const QByteArray& document)
+{
+    QStringEncoder encoder(QStringConverter::Utf16, QStringConverter::Flag::WriteBom);
+    return encoder(QString::fromUtf8(document));
 }
 
 QByteArray corpus(const QString& name)
@@ -144,6 +151,11 @@ TEST(Plist, OddButReadableDocuments)
         {xmlValue("<integer>12x</integer>"), k(0)},
         {xmlValue("<foo>1</foo>"), k({})},
         {xmlValue("<string>a<!-- c -->b<![CDATA[<c>]]>d</string>"), k("ab<c>d")},
+        {"<?xml version='1.0'?><!DOCTYPE plist SYSTEM '>'>" +
+             xmlValue("<!--" + QByteArray(2000, '<') + "--><string a='>\"'>" +
+                      QByteArray(2000, '>') + "</string>"),
+         k(QString(2000, '>'))},
+        {utf16(xmlValue("<true/>")), k(true)},
         {binaryValue({hex("80 07")}), k(7)},
         {binaryValue({hex("a2 03 04"), hex("50"), hex("00")}), k(QVariantList{"", QVariant()})},
         {binaryList({hex("d1 01 02"), hex("5f 10 15") + "<string>abc</string>\n", hex("09")}),
@@ -170,6 +182,9 @@ TEST(Plist, DamageIsToldFromAnEmptyDictionary)
     const auto namedOften = [&](quint32 times) {
         return binaryValue({hex("af 12") + word(times) + QByteArray(times, 3), longText});
     };
+    QByteArray attributes;
+    for (int i = 0; i < 200; ++i)
+        attributes += " a" + QByteArray::number(i) + "=''";
     const std::pair<const char*, QByteArray> cases[] = {
         {"no XML", "words"},
         {"another root", "<dict/>"},
@@ -180,6 +195,12 @@ TEST(Plist, DamageIsToldFromAnEmptyDictionary)
         {"an element in a key", xmlValue("<key><b/></key>")},
         {"a control character", xmlValue("<string>\x01</string>")},
         {"entities that unfold", corpus("empty-entities")},
+        // Qt takes hours for some hundred kilobytes of either.
+        {"a tag full of attributes", xmlValue("<true" + attributes + "/>")},
+        {"the same behind a >", xmlValue("<true a='>'" + attributes + "/>")},
+        {"the same in UTF-16", utf16(xmlValue("<true" + attributes + "/>"))},
+        {"declared attributes",
+         "<!DOCTYPE plist [<!ATTLIST true a CDATA ''>]>" + xmlValue("<true/>")},
         {"no trailer", "bplist00"},
         {"offsets without width", withTrailer(6, hex("00"))},
         {"more objects than bytes", withTrailer(12, word(~0U))},

@@ -240,6 +240,10 @@ TEST(SignedFiles, LoseTheirWrapper)
     EXPECT_TRUE(wasSigned);
     EXPECT_EQ(ZT::removeCMSIfSigned(profile, &wasSigned), profile);
     EXPECT_FALSE(wasSigned);
+    // No signer is looked for: among thousands that would take minutes.
+    const QByteArray unnamed = openssl.run("cms -sign -binary -nodetach -nocerts -outform DER "
+                                           "-in profile -signer x.crt -inkey x.key");
+    EXPECT_EQ(ZT::removeCMSIfSigned(unnamed), profile);
     // A signature without content is left as it is.
     EXPECT_EQ(ZT::removeCMSIfSigned(detached, &wasSigned), detached);
     EXPECT_TRUE(wasSigned);
