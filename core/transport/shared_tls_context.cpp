@@ -7,6 +7,29 @@
 // QNetworkAccessManager shares contexts by the same two calls; there are no public ones.
 #include <QtNetwork/private/qsslsocket_p.h>
 
+#include <openssl/ssl.h>
+
+namespace {
+
+// Reading a stranger's certificates takes far longer than refusing them: with keys made for it, the
+// 100 KB that OpenSSL allows would hold the thread for 40 ms. Qt offers no way to set this, so each
+// context of a server is changed when OpenSSL has made it.
+void limitCertificatesOfPeers()
+{
+    constexpr long kMaxBytes = 16 << 10;
+    static const int index = SSL_CTX_get_ex_new_index(
+        0, nullptr,
+        [](void* created, void*, CRYPTO_EX_DATA*, int, long, void*) {
+            auto* const context = static_cast<SSL_CTX*>(created);
+            if (SSL_CTX_get_ssl_method(context) == TLS_server_method())
+                SSL_CTX_set_max_cert_list(context, kMaxBytes);
+        },
+        nullptr, nullptr);
+    Q_UNUSED(index);
+}
+
+} // namespace
+
 void SharedTlsContext::startEncryption(QSslSocket& socket)
 {
     const auto identity = serverIdentity();
@@ -20,6 +43,7 @@ void SharedTlsContext::startEncryption(QSslSocket& socket)
         if (identity->chain.size() == 1)
             m_presented.chain = chainWithIssuers(identity->chain.first(), clientCas);
         m_context.reset();
+        limitCertificatesOfPeers();
         m_configuration = socket.sslConfiguration();
         m_configuration.setCaCertificates(clientCas);
         m_configuration.setPeerVerifyMode(QSslSocket::VerifyPeer);

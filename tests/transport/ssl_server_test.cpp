@@ -6,6 +6,7 @@
 #include "transport/worker_pool.h"
 
 #include <QProcess>
+#include <QTemporaryFile>
 
 #include <gtest/gtest.h>
 
@@ -152,6 +153,23 @@ TEST_F(SslServerTest, checks_no_strangers_signature)
     SSL_connect(stranger.get());
     EXPECT_TRUE(waitFor([&] { return rejected() == refused + 1; }))
         << "the signature has ended the handshake, not the certificate";
+}
+
+// Reading them holds the thread that others share.
+TEST_F(SslServerTest, reads_no_long_list_of_certificates)
+{
+    const TlsServer server(echo);
+    const QByteArray request = requestBytes("ZBHB");
+    for (const int count : {3, 60}) {
+        QTemporaryFile chain;
+        ASSERT_TRUE(chain.open());
+        chain.write(TlsServer::ca().read("device.crt").repeated(count));
+        chain.close();
+        EXPECT_EQ(
+            talkWithOpenSsl(server.port(), "device", request, {"-cert_chain", chain.fileName()}),
+            count == 3 ? request : QByteArray());
+    }
+    expectNobodyIsLeft();
 }
 
 TEST_F(SslServerTest, judges_the_certificate_of_a_resumed_session)
