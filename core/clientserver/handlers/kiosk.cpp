@@ -5,7 +5,10 @@
 
 bool ZTServerHandleKioskCategories(const BoosterRequest&, RequestChannel& channel)
 {
-    return channel.write(ServerDBCache::instance().getKioskCategories());
+    const QByteArray categories = ServerDBCache::instance().getKioskCategories();
+    // None before the first cycle, and a client that gets nothing waits.
+    return categories.isEmpty() ? channel.write(gpb_kiosk::KioskCategoryResponse())
+                                : channel.write(categories);
 }
 
 bool ZTServerHandleKioskFilesetInfo(const BoosterRequest&, RequestChannel& channel)
