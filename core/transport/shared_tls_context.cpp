@@ -13,10 +13,11 @@ namespace {
 
 // Reading a stranger's certificates takes far longer than refusing them: with keys made for it, the
 // 100 KB that OpenSSL allows would hold the thread for 40 ms. Qt offers no way to set this, so each
-// context of a server is changed when OpenSSL has made it.
+// context of a server is changed when OpenSSL has made it. A peer may send all its issuers up to
+// the root, and each certificate with an ML-DSA key takes 7.5 KB: there is room for four.
 void limitCertificatesOfPeers()
 {
-    constexpr long kMaxBytes = 16 << 10;
+    constexpr long kMaxBytes = 32 << 10;
     static const int index = SSL_CTX_get_ex_new_index(
         0, nullptr,
         [](void* created, void*, CRYPTO_EX_DATA*, int, long, void*) {

@@ -155,19 +155,20 @@ TEST_F(SslServerTest, checks_no_strangers_signature)
         << "the signature has ended the handshake, not the certificate";
 }
 
-// Reading them holds the thread that others share.
+// Reading them holds the thread that others share. Seventy of these are as long as four with ML-DSA
+// keys, which a device may have.
 TEST_F(SslServerTest, reads_no_long_list_of_certificates)
 {
     const TlsServer server(echo);
     const QByteArray request = requestBytes("ZBHB");
-    for (const int count : {3, 60}) {
+    for (const int count : {70, 100}) {
         QTemporaryFile chain;
         ASSERT_TRUE(chain.open());
         chain.write(TlsServer::ca().read("device.crt").repeated(count));
         chain.close();
         EXPECT_EQ(
             talkWithOpenSsl(server.port(), "device", request, {"-cert_chain", chain.fileName()}),
-            count == 3 ? request : QByteArray());
+            count == 70 ? request : QByteArray());
     }
     expectNobodyIsLeft();
 }
