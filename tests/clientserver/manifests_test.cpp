@@ -470,6 +470,7 @@ TEST(Manifests, ForImagingForgetAnAdapterThatHasMovedOn)
     ImagingManifests manifests;
     manifests.add(messageIn<UserManifest>(
                       bytesOf<UserManifest>("model_number: 1 user_id: 1001 macAddresses: 'own' "
+                                            "serialNumber: 'Default string' "
                                             "imagingFilesets { revision_id: 7 }")),
                   {}, {});
     const auto addressesWith = [&](const char* adapter) {
@@ -483,6 +484,7 @@ TEST(Manifests, ForImagingForgetAnAdapterThatHasMovedOn)
         QString name, serial;
         QStringList addresses;
         stream >> modelNumber >> manifest >> name >> serial >> addresses;
+        EXPECT_EQ(serial, "") << "thousands have the manifest's";
         return addresses.join(' ');
     };
     EXPECT_EQ(addressesWith("dock-1"), "own dock-1");

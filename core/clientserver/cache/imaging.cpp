@@ -16,6 +16,8 @@ void ImagingManifests::add(const gpb_client::UserManifest& manifest, const Texts
                   QString::fromStdString(manifest.client_name()),
                   QString::fromStdString(manifest.serialnumber()),
                   {}};
+    if (isFillerSerial(client.serial))
+        client.serial.clear();
     for (const std::string& address : manifest.macaddresses())
         client.macAddresses += QString::fromStdString(address);
     m_clients[manifest.user_id()] = std::move(client);
