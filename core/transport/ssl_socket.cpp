@@ -21,7 +21,9 @@ namespace {
 constexpr int kGoodByeMs = 1000;
 // Qt holds up to four times as much: in clear, encrypted, and on the way from one to the other.
 constexpr qint64 kReadBufferSize = 16 * 1024;
-constinit Budget unfinishedPayloads(512 << 20, 64 << 10);
+constexpr qint64 kSmallPayload = 64 * 1024;
+constinit Budget unfinishedPayloads(512 << 20, kSmallPayload);
+constexpr qint64 kPayloadsPerCertificate = 32 << 20; // nobody fills it for the others
 // Who asks on without reading gets the next answer when less than this is left of the others.
 constexpr qint64 kUnsentWhileAsking = 256 * 1024;
 // Whoever sends so much of a request has the whole time again for the rest: a report of a megabyte
@@ -221,7 +223,7 @@ void SslSocket::handleReadyRead()
         }
         // What isn't a request is its handler's to refuse.
         const quint32 payload = request.isValid() ? request.payloadSize() : 0;
-        if (!m_payloadShare && !makeRoomFor(request, payload)) {
+        if (!m_payloadShare.ofAll && !makeRoomFor(request, payload)) {
             SslSocket* self = this;
             return closeAndDeleteSocket(self);
         }
@@ -241,9 +243,15 @@ void SslSocket::handleReadyRead()
 
 bool SslSocket::makeRoomFor(const BoosterRequest& request, quint32 payload)
 {
-    if (payload <= kMaxRequestPayload)
-        m_payloadShare = unfinishedPayloads.take(payload);
-    if (!m_payloadShare) {
+    const bool isLimited = m_shareOfCertificate && payload > kSmallPayload;
+    if (isLimited) {
+        static auto* const payloads = new PeerShares<QByteArray>;
+        m_payloadShare.ofCertificate = payloads->take(
+            peerCertificate().digest(QCryptographicHash::Sha256), payload, kPayloadsPerCertificate);
+    }
+    if (payload <= kMaxRequestPayload && (!isLimited || m_payloadShare.ofCertificate))
+        m_payloadShare.ofAll = unfinishedPayloads.take(payload);
+    if (!m_payloadShare.ofAll) {
         static LogThrottle throttle;
         throttle.log(kLogFatal, "Request %1 from %2 announces %3 bytes%4, closing the connection",
                      requestKindName(request.type), describeSocket(*this), payload,

@@ -169,7 +169,11 @@ private:
     bool m_failed = false;
     bool* m_gone = nullptr; // while a request is handled: set when the socket isn't ours any more
 
-    Budget::Share m_payloadShare; // from a request's header until it has been handled
+    struct PayloadShare {
+        Budget::Share ofAll;
+        PeerShares<QByteArray>::Share ofCertificate; // where that has a limit
+    };
+    PayloadShare m_payloadShare; // from a request's header until it has been handled
     QBasicTimer m_requestTimer;
     bool m_requestBegun = false;
     qint64 m_nextPiece = 0;  // how much of the request must be there for more time

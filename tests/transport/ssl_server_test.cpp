@@ -709,6 +709,29 @@ TEST_F(SslServerTest, limits_the_connections_of_one_certificate)
     TlsServer::limitsCertificates = false;
 }
 
+TEST_F(SslServerTest, limits_the_unfinished_requests_of_one_certificate)
+{
+    TlsServer::limitsCertificates = true;
+    const TlsServer server(echo);
+    const QByteArray large = requestBytes("Z2BL", 0, QByteArray(4 << 20, 'x'));
+    std::vector<std::unique_ptr<TlsPeer>> greedy;
+    for (int i = 0; i < 9; ++i) {
+        greedy.push_back(std::make_unique<TlsPeer>(server));
+        greedy.back()->send(large.first(100));
+    }
+    const auto cutOff = [&] {
+        return std::ranges::count_if(greedy, [](const auto& peer) { return peer->isCutOff(0); });
+    };
+    EXPECT_TRUE(waitFor([&] { return cutOff() == 1; }));
+    TlsPeer modest(server);
+    modest.send(requestBytes("Z2BL", 0, "x"));
+    EXPECT_EQ(modest.read(33), requestBytes("Z2BL", 0, "x"));
+    EXPECT_EQ(cutOff(), 1);
+    greedy.clear();
+    expectNobodyIsLeft();
+    TlsServer::limitsCertificates = false;
+}
+
 TEST_F(SslServerTest, exempts_the_high_priority_port_from_the_cap)
 {
     SslServer::instance().setMaxConnections(1);
