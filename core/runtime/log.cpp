@@ -260,9 +260,9 @@ void LogFile::write(const QByteArray& bytes)
     if (!isOpen())
         return;
     QFile::write(bytes);
-    static bool hasFailed = false;
+    static std::atomic<bool> hasFailed{false};
     // On a full disk the first call may write a part, and only the second one learns why not all.
-    if (const bool fails = !flush() && !flush(); std::exchange(hasFailed, fails) != fails && fails)
+    if (const bool fails = !flush() && !flush(); hasFailed.exchange(fails) != fails && fails)
         fprintf(stderr, "Could not write log file %s: %s\n", fileName().toLocal8Bit().constData(),
                 errorString().toLocal8Bit().constData());
     rotateIfNeeded();
