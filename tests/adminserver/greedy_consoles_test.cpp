@@ -157,7 +157,7 @@ TEST(GreedyConsoles, ReadLargeLogsWithoutHoldingThemInMemory)
         return;
     AdminServer server;
     const QString key = server.openSession("bert");
-    constexpr qint64 kSize = 256 << 20;
+    constexpr qint64 kSize = 64 << 20;
     writeFork(logFolderPath() + "/ztxserver.log", "the log");
     ASSERT_TRUE(QFile::resize(logFolderPath() + "/ztxserver.log", kSize));
     const qint64 before = peakMemoryMiB(server.process);

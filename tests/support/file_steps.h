@@ -18,6 +18,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstdarg>
 #include <filesystem>
 #include <functional>
@@ -55,24 +56,27 @@ public:
     // What the functions below ask: false when the call is to fail.
     static bool mayChange(const char* call, const std::string& path)
     {
-        return !current() || current()->take(call, path);
+        FileSteps* const steps = current();
+        return !steps || steps->take(call, path);
     }
     static bool mayChange(const char* call, int descriptor)
     {
-        if (!current())
+        FileSteps* const steps = current();
+        if (!steps)
             return true;
         char path[PATH_MAX];
         const auto link = "/proc/self/fd/" + std::to_string(descriptor);
         const ssize_t size = readlink(link.c_str(), path, sizeof path);
-        return size <= 0 || current()->take(call, std::string(path, size_t(size)));
+        return size <= 0 || steps->take(call, std::string(path, size_t(size)));
     }
 
 private:
     static constexpr auto kAll = std::filesystem::copy_options::recursive;
 
-    static FileSteps*& current()
+    // The threads of libraries ask, too.
+    static std::atomic<FileSteps*>& current()
     {
-        static FileSteps* value = nullptr;
+        static std::atomic<FileSteps*> value{nullptr};
         return value;
     }
 
