@@ -1,14 +1,17 @@
 #include "rest/token_renewal.h"
 
+#include "runtime/snapshot.h"
+
 #include <QThreadPool>
 
 #include <atomic>
 
 namespace {
 
-std::function<void()>& tokenRenewal()
+// Never destroyed: threads of the pool may outlive the end of main().
+Snapshot<std::function<void()>>& tokenRenewal()
 {
-    static auto* const renewal = new std::function<void()>;
+    static auto* const renewal = new Snapshot<std::function<void()>>;
     return *renewal;
 }
 
@@ -16,16 +19,17 @@ std::function<void()>& tokenRenewal()
 
 void setTokenRenewal(std::function<void()> renewal)
 {
-    tokenRenewal() = std::move(renewal);
+    tokenRenewal().set(std::move(renewal));
 }
 
 void renewTokenSoon()
 {
     static std::atomic<bool> isUnderWay{false};
-    if (!tokenRenewal() || isUnderWay.exchange(true))
+    const auto renewal = tokenRenewal().get();
+    if (!*renewal || isUnderWay.exchange(true))
         return;
-    QThreadPool::globalInstance()->start([] {
-        tokenRenewal()();
+    QThreadPool::globalInstance()->start([renewal] {
+        (*renewal)();
         isUnderWay = false;
     });
 }
