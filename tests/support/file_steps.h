@@ -18,10 +18,10 @@
 
 #include <gtest/gtest.h>
 
-#include <atomic>
 #include <cstdarg>
 #include <filesystem>
 #include <functional>
+#include <mutex>
 
 #include <dlfcn.h>
 #include <fcntl.h>
@@ -36,10 +36,15 @@ public:
     {
         for (const QString& folder : folders)
             m_folders.push_back(QDir(folder).canonicalPath().toStdString());
+        const std::lock_guard lock(mutex());
         current() = this;
     }
     ~FileSteps() { stop(); }
-    void stop() { current() = nullptr; }
+    void stop()
+    {
+        const std::lock_guard lock(mutex());
+        current() = nullptr;
+    }
 
     const std::vector<std::string>& names() const { return m_names; }
 
@@ -56,27 +61,32 @@ public:
     // What the functions below ask: false when the call is to fail.
     static bool mayChange(const char* call, const std::string& path)
     {
-        FileSteps* const steps = current();
-        return !steps || steps->take(call, path);
+        const std::lock_guard lock(mutex());
+        return !current() || current()->take(call, path);
     }
     static bool mayChange(const char* call, int descriptor)
     {
-        FileSteps* const steps = current();
-        if (!steps)
+        const std::lock_guard lock(mutex());
+        if (!current())
             return true;
         char path[PATH_MAX];
         const auto link = "/proc/self/fd/" + std::to_string(descriptor);
         const ssize_t size = readlink(link.c_str(), path, sizeof path);
-        return size <= 0 || steps->take(call, std::string(path, size_t(size)));
+        return size <= 0 || current()->take(call, std::string(path, size_t(size)));
     }
 
 private:
     static constexpr auto kAll = std::filesystem::copy_options::recursive;
 
-    // The threads of libraries ask, too.
-    static std::atomic<FileSteps*>& current()
+    // The threads of libraries ask, too, and what take() does asks once more.
+    static std::recursive_mutex& mutex()
     {
-        static std::atomic<FileSteps*> value{nullptr};
+        static std::recursive_mutex value;
+        return value;
+    }
+    static FileSteps*& current()
+    {
+        static FileSteps* value = nullptr;
         return value;
     }
 
