@@ -2,6 +2,7 @@
 
 #include "admindb/clients/items.h"
 #include "admindb/clients/user_names.h"
+#include "admindb/fresh_plans.h"
 #include "admindb/groups/trigger_events.h"
 #include "admindb/locks.h"
 #include "runtime/clock.h"
@@ -33,6 +34,7 @@ std::unordered_set<ucgid_t> holdSmartGroups(const ZT::DatabaseConnectionPtr& con
 void writeClones(const ZT::DatabaseConnectionPtr& connection, ucgid_t group,
                  const std::vector<ucgid_t>& members, SmartFilterChanges& changes)
 {
+    checkByFreshPlans(connection, members.size());
     ZT::DatabaseQuery query(connection, R"(
         WITH pairs AS (
             SELECT member.id AS member_id, clone.id AS clone_id

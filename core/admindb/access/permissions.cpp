@@ -1,5 +1,6 @@
 #include "admindb/access/permissions.h"
 
+#include "admindb/fresh_plans.h"
 #include "runtime/db/query.h"
 #include "runtime/text/text_forms.h"
 
@@ -191,6 +192,7 @@ void dbUsersInheritParentAdminPermissions(const ZT::DatabaseConnectionPtr& conne
         return;
     ZT::logFailure(
         [&] {
+            checkByFreshPlans(connection, newItems.size());
             ZT::DatabaseQuery query(
                 connection,
                 "INSERT INTO admin.admin_ucg_permissions (admin_id, ucg_id, permissions) "

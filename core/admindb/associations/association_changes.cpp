@@ -2,6 +2,7 @@
 
 #include "admindb/associations/association_rules.h"
 #include "admindb/content/id_columns.h"
+#include "admindb/fresh_plans.h"
 #include "admindb/locks.h"
 #include "admindb/result_codes.h"
 #include "runtime/db/attempt.h"
@@ -24,10 +25,12 @@ using IdPairs = std::vector<std::pair<quint32, quint32>>;
 void insertPairs(const ZT::DatabaseConnectionPtr& connection, const char* table,
                  const IdPairs& pairs)
 {
-    if (!pairs.empty())
-        changeRows(connection,
-                   fillText("INSERT INTO %1 SELECT * FROM unnest(?::bigint[], ?::bigint[])", table),
-                   ZT::idArray(std::views::keys(pairs)), ZT::idArray(std::views::values(pairs)));
+    if (pairs.empty())
+        return;
+    checkByFreshPlans(connection, pairs.size());
+    changeRows(connection,
+               fillText("INSERT INTO %1 SELECT * FROM unnest(?::bigint[], ?::bigint[])", table),
+               ZT::idArray(std::views::keys(pairs)), ZT::idArray(std::views::values(pairs)));
 }
 
 constexpr char kPinsTable[] =
