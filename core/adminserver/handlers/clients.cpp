@@ -7,6 +7,8 @@
 #include "adminserver/handlers/toolkit.h"
 #include "runtime/log.h"
 
+#include <algorithm>
+
 using namespace admin_result;
 using Entry = gpb_server::UserClientGroupCloneData;
 
@@ -32,18 +34,36 @@ Value storedValueOf(const ZT::AdminRequestData& request, Value (*fromStored)(int
     return value;
 }
 
+// The entries of a list, by the ids of their items. Of several for one item the last counts: a list
+// that names it a million times would else become as many changes, for every console.
+template <typename List, typename Id>
+auto onePerItem(const List& list, Id idOf)
+{
+    std::vector<const typename List::value_type*> entries;
+    entries.reserve(size_t(list.size()));
+    for (const auto& entry : list)
+        entries.push_back(&entry);
+    std::ranges::stable_sort(entries, {}, idOf);
+    const auto earlier = std::ranges::unique(entries.rbegin(), entries.rend(), {}, idOf);
+    entries.erase(entries.begin(), earlier.begin().base());
+    return entries;
+}
+
 // The items that a request wants to change, once it is allowed to.
 struct NamedItems {
     NamedItems(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
-        : list(requiredPayload<gpb_server::UserClientGroupCloneDataList>(request))
+        : list(requiredPayload<gpb_server::UserClientGroupCloneDataList>(request)),
+          entries(onePerItem(list.userdata(), &Entry::id))
     {
-        for (const Entry& entry : list.userdata())
-            ids.push_back(entry.id());
+        for (const Entry* entry : entries)
+            ids.push_back(entry->id());
         requireChangeLevel(request, connection, ids);
     }
+    Q_DISABLE_COPY(NamedItems)
 
     const gpb_server::UserClientGroupCloneDataList list;
-    std::vector<ucgid_t> ids;
+    const std::vector<const Entry*> entries; // of the list
+    std::vector<ucgid_t> ids;                // ascending
 };
 
 } // namespace
@@ -64,7 +84,8 @@ void batchChangeState(ZT::AdminRequestData& request, const ZT::DatabaseConnectio
     const ZTIClient::State state = storedValueOf(request, ucgStateFromDbValue);
     const bool isArchived = state == ZTIClient::State::Archived;
     // The lock goes with the flag: a client that was locked without being archived stays so.
-    std::unordered_set<ucgid_t> changedLocks(named.ids.begin(), named.ids.end());
+    // No hash table: a console chooses the ids, and can choose those that keep one busy for hours.
+    std::vector<ucgid_t> changedLocks = named.ids;
     if (isArchived) {
         dbObjectsAddFlags(connection, named.ids, FLAG_ARCHIVED);
     } else {
@@ -76,18 +97,20 @@ void batchChangeState(ZT::AdminRequestData& request, const ZT::DatabaseConnectio
         dbObjectsClearFlags(connection, named.ids, FLAG_ARCHIVED);
     }
     dbObjectsSetState(connection, named.ids, state);
-    dbUsersSetClientLock(connection, {changedLocks.begin(), changedLocks.end()}, isArchived);
+    dbUsersSetClientLock(connection, changedLocks, isArchived);
 
     const ItemsById stored = dbObjectsGetItems(connection, named.ids);
-    for (const Entry& entry : named.list.userdata()) {
-        if (!stored.contains(entry.id()))
+    for (const Entry* entry : named.entries) {
+        const auto item = stored.find(entry->id());
+        if (item == stored.end())
             continue;
-        Entry& changed = *request.changePacket.add_ucg_data() = entry;
-        changed.set_flags(stored.at(entry.id()).flags);
+        Entry& changed = *request.changePacket.add_ucg_data() = *entry;
+        changed.set_flags(item->second.flags);
         changed.set_state(ucgStateToDbValue(state));
-        if (changedLocks.contains(entry.id()) && stored.at(entry.id()).type == ItemType::Client) {
+        if (item->second.type == ItemType::Client &&
+            std::ranges::binary_search(changedLocks, item->first)) {
             gpb_server::UserStatusData& status = *request.changePacket.add_ucg_status_data();
-            status.set_ucgid(entry.id());
+            status.set_ucgid(item->first);
             status.set_locked(isArchived);
         }
     }
@@ -100,29 +123,33 @@ void batchChangeManagementMode(ZT::AdminRequestData& request,
     const NamedItems named(request, connection);
     const ZTIClient::ManagementMode mode = storedValueOf(request, ZTIClient::managementModeFromInt);
     dbObjectsSetManagementMode(connection, named.ids, mode);
-    for (const Entry& entry : named.list.userdata())
-        (*request.changePacket.add_ucg_data() = entry)
-            .set_management_mode(ZTIClient::managementModeToInt(mode));
+    const ItemsById stored = dbObjectsGetItems(connection, named.ids);
+    for (const Entry* entry : named.entries) {
+        if (stored.contains(entry->id()))
+            (*request.changePacket.add_ucg_data() = *entry)
+                .set_management_mode(ZTIClient::managementModeToInt(mode));
+    }
     request.reply.set_result(kDone);
 }
 
 void lockUnlockClients(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
     const auto list = requiredPayload<gpb_server::UserStatusDataResponse>(request, kIllegalRequest);
+    const auto wanted = onePerItem(list.userstatus(), &gpb_server::UserStatusData::ucgid);
     std::vector<ucgid_t> all;
-    for (const gpb_server::UserStatusData& status : list.userstatus())
-        all.push_back(status.ucgid());
+    for (const gpb_server::UserStatusData* status : wanted)
+        all.push_back(status->ucgid());
     requireChangeLevel(request, connection, all);
     // Only computers ask this server for anything: phones and tablets can't be locked out of it.
     const ItemsById items = dbObjectsGetItems(connection, all);
     std::vector<ucgid_t> locked;
     std::vector<ucgid_t> unlocked;
-    for (const gpb_server::UserStatusData& status : list.userstatus()) {
-        const auto item = items.find(status.ucgid());
+    for (const gpb_server::UserStatusData* status : wanted) {
+        const auto item = items.find(status->ucgid());
         if (item == items.end() || item->second.type != ItemType::Client)
             continue;
-        (status.locked() ? locked : unlocked).push_back(status.ucgid());
-        *request.changePacket.add_ucg_status_data() = status;
+        (status->locked() ? locked : unlocked).push_back(status->ucgid());
+        *request.changePacket.add_ucg_status_data() = *status;
     }
     if (locked.empty() && unlocked.empty() && !all.empty())
         throw ZT::RequestFailure(kNotApplicable);

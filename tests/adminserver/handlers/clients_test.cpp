@@ -326,6 +326,27 @@ TEST(Clients, OnlyComputersAreLocked)
     EXPECT_EQ(lock(""), "0: ");
 }
 
+TEST(Clients, AreAnnouncedOnceHoweverOftenAListNamesThem)
+{
+    TestDatabase database;
+    AdminRequests admin;
+    database.run("INSERT INTO admin.user_clone_group (id, type, name) VALUES (11, 13, 'pc');"
+                 "INSERT INTO admin.user (name, ucg_id) VALUES ('pc', 11)");
+    const QByteArray list = items({"11", "12", "11 name: 'pc'", "10"}); // the others don't exist
+    for (const auto code : {ZTS_UCG_BATCH_CHANGE_STATE, ZTS_UCG_BATCH_CHANGE_MANAGEMENT_MODE}) {
+        const Handled done = admin.ask(code, {1}, list);
+        EXPECT_EQ(done.result, kDone);
+        ASSERT_EQ(done.packets.at(0).ucg_data_size(), 1) << code;
+        EXPECT_EQ(done.packets[0].ucg_data(0).name(), "pc") << "the last counts";
+    }
+    const Handled unlocked =
+        admin.ask(ZTS_SERVER_LOCK_UNLOCK_CLIENT, {},
+                  bytesOf<UserStatusDataResponse>(
+                      "userStatus { ucgid: 11 locked: 1 } userStatus { ucgid: 11 locked: 0 }"));
+    EXPECT_EQ(unlocked.packets.at(0).ucg_status_data_size(), 1);
+    EXPECT_EQ(database.read("SELECT status FROM admin.user"), "0");
+}
+
 TEST(Clients, APhoneIsAddedOnce)
 {
     TestDatabase database;
