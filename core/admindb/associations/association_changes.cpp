@@ -10,10 +10,13 @@
 #include "runtime/values.h"
 
 #include <ranges>
+#include <set>
 
 using namespace admin_result;
 
 namespace {
+
+constexpr size_t kLongestLogText = 1000; // an association can pin any number of revisions
 
 void lockAssociations(const ZT::DatabaseConnectionPtr& connection)
 {
@@ -321,13 +324,13 @@ int dbAssociationsNewItems(const ZT::DatabaseConnectionPtr& connection,
     const std::vector<int> verdicts = createAll(connection, batch, how);
 
     int result = kDone;
+    std::set<int> reasons; // a line for each association could fill the log
     for (size_t i = 0; i < batch.size(); ++i) {
         const int verdict = verdicts[i];
         if (verdict != kDone)
             result = verdict;
         if (verdict != kDone && !how.isImagingMode) {
-            if (verdict != kImagingRefused)
-                logMessage(kLogFatal, "%1 failed: %2", __func__, adminErrorText(verdict));
+            reasons.insert(verdict);
             continue;
         }
         gpb_server::Association& message = *created.add_associations() =
@@ -341,6 +344,9 @@ int dbAssociationsNewItems(const ZT::DatabaseConnectionPtr& connection,
         else
             message.set_creation_error(verdict);
     }
+    reasons.erase(kImagingRefused);
+    for (const int verdict : reasons)
+        logMessage(kLogFatal, "%1 failed: %2", __func__, adminErrorText(verdict));
     return result;
 }
 
@@ -386,7 +392,8 @@ bool dbAssociationsModifyMulti(const ZT::DatabaseConnectionPtr& connection,
         connection, wanted, [&](auto some) { modifyRows(connection, some, modified); },
         [&](const gpb_server::Association& message, const QString& reason) {
             logMessage(kLogFatal, "%1() failed to modify association: %2, reason = %3",
-                       "dbAssociationsModifyMulti", message.ShortDebugString(), reason);
+                       "dbAssociationsModifyMulti",
+                       message.ShortDebugString().substr(0, kLongestLogText), reason);
             isWhole = false;
         });
     return isWhole;

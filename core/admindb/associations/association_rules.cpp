@@ -3,10 +3,14 @@
 #include "admindb/result_codes.h"
 #include "filesets/properties/properties.h"
 #include "runtime/db/query.h"
+#include "runtime/seeded_hash.h"
 
 using namespace admin_result;
 
 namespace {
+
+// They differ in their pinned revisions, and each new one is compared with all of them.
+constexpr ptrdiff_t kMostOfItemAndTarget = 100;
 
 constexpr bool isMasterId(quint32 target)
 {
@@ -64,7 +68,7 @@ AssociationRules::AssociationRules(const ZT::DatabaseConnectionPtr& connection,
                                    const std::vector<DB_Association>& batch, bool isImagingMode)
     : m_isImagingMode(isImagingMode)
 {
-    std::unordered_set<ucgid_t> itemSet;
+    std::unordered_set<ucgid_t, SeededHash> itemSet;
     std::vector<std::pair<ucgid_t, quint32>> pairs;
     IDSet targets;
     for (const DB_Association& wanted : batch) {
@@ -121,6 +125,8 @@ int AssociationRules::check(const DB_Association& wanted) const
     const auto [first, last] = m_stored.equal_range({wanted.user_group_id, targetId});
     if (std::any_of(first, last, [&](auto& row) { return isSameAssociation(row.second, wanted); }))
         return kItemExists;
+    if (std::distance(first, last) >= kMostOfItemAndTarget)
+        return kWrongParameter;
 
     const auto found = m_items.find(wanted.user_group_id);
     if (found == m_items.end())

@@ -163,6 +163,21 @@ TEST(Associations, ARefusalInABatchCostsOnlyItselfAndIsAnswered)
     EXPECT_EQ(desk.listed().associations_size(), 2) << "a flag in the message makes no imaging";
 }
 
+TEST(Associations, OfOneItemWithOneFilesetAreBounded)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Desk desk;
+    desk.run("INSERT INTO admin.fileset_revision (id, fileset_id) "
+             "SELECT id, 310 FROM generate_series(1001, 1101) id");
+    QString batch;
+    for (int revision = 1001; revision <= 1101; ++revision)
+        batch += entry(kDesktop, kPlain, fillText("pinned_fileset_revisions: %1", revision));
+    const int result = desk.ask(kCreate, batch);
+    EXPECT_EQ(result, kWrongParameter);
+    EXPECT_EQ(desk.read("SELECT count(*) FROM admin.association"), "100");
+}
+
 TEST(Associations, AreStoredEditedAndDeletedWithAllTheirValues)
 {
     if (!inOwnFolders(Network::Own))
