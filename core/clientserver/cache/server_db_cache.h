@@ -143,7 +143,7 @@ private:
         // Of clients that were added by hand; the same in both directions.
         std::unordered_map<ucgid_t, QString> firstMachineIds;
         std::unordered_map<QString, ucgid_t> firstClients;
-        std::unordered_map<ucgid_t, ClientCheckIn> userStatusMap;
+        ReportsByClient<ClientCheckIn> userStatusMap;
         StatusReports statuses;
         // By client; all unknown ids under 0, where it may be too much after a failed cycle.
         std::unordered_map<ucgid_t, qint64> reportBytes;

@@ -3,6 +3,7 @@
 
 #include "admindb/content/dependencies.h"
 #include "runtime/ids.h"
+#include "runtime/seeded_hash.h"
 
 #include "zephtor/zt_gpb/ZTClientMessages.pb.h"
 
@@ -11,14 +12,18 @@
 
 using ReportedStatuses = std::unordered_map<quint32, gpb_client::FilesetStatus>; // by revision
 
+// By ids as devices name them: who has no client yet may name any that nobody has.
+template <typename Report>
+using ReportsByClient = std::unordered_map<ucgid_t, Report, SeededHash>;
+
 // What a report takes in memory, and its place in a map alone.
 constexpr qint64 kReportPlaceBytes = 128;
 qint64 bytesOf(const gpb_client::FilesetStatus& status);
 
 // What clients have reported between two cycles. A client stands in one of the two maps.
 struct StatusReports {
-    std::unordered_map<ucgid_t, ReportedStatuses> fullStatusMap; // all that the client holds
-    std::unordered_map<ucgid_t, ReportedStatuses> singleFilesetStatusMap;
+    ReportsByClient<ReportedStatuses> fullStatusMap; // all that the client holds
+    ReportsByClient<ReportedStatuses> singleFilesetStatusMap;
 
     const gpb_client::FilesetStatus* find(ucgid_t client, quint32 revision) const; // may be null
     qint64 bytesOfClient(ucgid_t client) const;

@@ -80,7 +80,7 @@ void writeLogons(const ZT::DatabaseConnectionPtr& connection,
 }
 
 void writeCheckIns(const ZT::DatabaseConnectionPtr& connection,
-                   const std::unordered_map<ucgid_t, ClientCheckIn>& checkIns)
+                   const ReportsByClient<ClientCheckIn>& checkIns)
 {
     std::vector<ClientCheckIn> all;
     all.reserve(checkIns.size());
