@@ -22,6 +22,7 @@ namespace {
 
 constexpr qint64 kRotationRetryStep = 1024 * 1024;
 constexpr int kReopenMs = 1000;
+constexpr qsizetype kLongestMessage = 64 << 10; // in characters
 
 std::atomic<int> threshold{kLogDebug};
 std::atomic<bool> closed{false};
@@ -57,6 +58,14 @@ int roundedLevel(int level)
     return 0;
 }
 
+// What a peer has sent can be hundreds of megabytes, and all threads that log would wait for them.
+QString shortened(const QString& message)
+{
+    if (message.size() <= kLongestMessage)
+        return message;
+    return fillText("%1... (%2 characters in all)", message.left(kLongestMessage), message.size());
+}
+
 // Peers choose much of what is logged: none of it may look like a line of its own.
 QString onIndentedLines(QString message)
 {
@@ -89,7 +98,7 @@ void logMessage(int level, const QString& message)
         fillText("%1|%2|%3|%4|%5\n",
                  QDateTime::currentDateTime().toString(QStringLiteral("yyyy-MM-dd h:mm:ss.zzz")),
                  thread ? thread->objectName() : QString(), levelWord(level), tag,
-                 onIndentedLines(message))
+                 onIndentedLines(shortened(message)))
             .toUtf8();
     // Once a process has a log, its errors go to standard error besides: the service manager shows
     // them to whoever asks why a service is deaf.

@@ -74,6 +74,13 @@ TEST_F(Log, LetsNobodyForgeALine)
         << text().constData();
 }
 
+TEST_F(Log, LetsNobodyFillItWithOneMessage)
+{
+    logMessage(kLogInfo, "Sent: %1", QString(200'000, 'x'));
+    EXPECT_TRUE(text().endsWith("xx... (200006 characters in all)\n"));
+    EXPECT_LT(text().size(), 70'000);
+}
+
 TEST_F(Log, RotatesAfterTheLineThatCrossesTheLimit)
 {
     setMaxLogFileSize(200);

@@ -22,6 +22,23 @@ gpb_kiosk::KioskCategoryResponse defaultCategories()
     return response;
 }
 
+// Enough to see what is wrong with the tree. With the pictures it could be half a gigabyte.
+std::string excerptOf(const gpb_kiosk::KioskCategoryResponse& categories)
+{
+    constexpr int kMostCategories = 100;
+    constexpr size_t kLongestName = 100;
+    gpb_kiosk::KioskCategoryResponse excerpt;
+    for (const gpb_kiosk::KioskCategory& category : categories.categories()) {
+        if (excerpt.categories_size() == kMostCategories)
+            break;
+        gpb_kiosk::KioskCategory& shown = *excerpt.add_categories();
+        shown.set_id(category.id());
+        shown.set_parent_id(category.parent_id());
+        shown.set_name(category.name().substr(0, kLongestName));
+    }
+    return excerpt.DebugString();
+}
+
 } // namespace
 
 gpb_kiosk::KioskCategoryResponse loadKioskCategories()
@@ -47,7 +64,7 @@ bool storeKioskCategories(const ZT::DatabaseConnectionPtr& connection,
     if (!isValidKioskCategoryResponse(categories)) {
         logMessage(kLogFatal,
                    "Invalid Kiosk Category Response received! Not saving to database:\n%1",
-                   categories.DebugString());
+                   excerptOf(categories));
         return false;
     }
     DB_NameValuePair pair(setting_keys::kKioskCategoryKey);
