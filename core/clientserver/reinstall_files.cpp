@@ -172,7 +172,8 @@ struct DependencyWalk {
         path.insert(fileset);
         for (const auto& row : rows->second) {
             const auto id = quint32(row.resolvedRevisionId);
-            if (path.contains(id) || std::ssize(found) > kLongestChain)
+            if (path.contains(id) || std::ssize(found) > kLongestChain ||
+                std::ssize(path) > kLongestChain) // further down the stack would end
                 continue;
             collectBelow(id);
             if (isWanted(row))

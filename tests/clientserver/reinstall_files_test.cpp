@@ -95,6 +95,12 @@ TEST(ReinstallFiles, ListDependenciesFirstAndEndEveryWalk)
                                    {level + 1, level + 3}});
     ZTServerReinstallFilesets(7, 10, true, needs(links));
     ZTServerReinstallFilesets(7, 11, false, needs(links));
+
+    // One below the other, further down than a stack reaches.
+    links.clear();
+    for (int fileset = 1000; fileset < 300'000; ++fileset)
+        links.emplace_back(fileset, fileset + 1);
+    ZTServerReinstallFilesets(7, 1000, true, needs(links));
     EXPECT_EQ(waiting(), (Chains{{4, 2, 4, 3, 1}, {11}}));
     saveReinstalls(); // before the process ends
 }

@@ -14,6 +14,7 @@ constexpr int kStrongerStatuses[] = {kStatusFilesetActive,     kStatusFilesetIns
 // The server gives these; a client that doesn't list them hasn't lost them.
 constexpr int kKeptWhenUnlisted[] = {kStatusFilesetInConflict, kStatusFilesetAssociated,
                                      kStatusFilesetExcluded};
+constexpr size_t kDeepestDependency = 1000; // each level takes some of the stack
 constexpr Category kFailed[] = {Category::Error, Category::Warning};
 constexpr Category kBusyOrFailed[] = {Category::Error, Category::Warning, Category::InProgress,
                                       Category::Excluded};
@@ -54,7 +55,7 @@ private:
     {
         const auto held = m_records.find(revision);
         if (held == m_records.end() || held->second.action == StatusRecord::Delete ||
-            m_path.contains(revision))
+            m_path.contains(revision) || m_path.size() == kDeepestDependency)
             return false;
         markDependencyFailure(revision, held->second);
         return isAmong(kFailed, filesetStatusCategory(held->second.status));
