@@ -151,7 +151,7 @@ void answerRequests(ZT::SslSocket& socket, ConnectionPlace& place)
         if (!std::exchange(hasServed, true))
             logMessage(kLogTrace, "permanent connection from ip/port %1:%2 constructed (socket %3)",
                        address, port, descriptor);
-        const auto isSessionKnown = [&](bool isAtRest) {
+        const auto noteSession = [&](bool isAtRest) {
             if (request.session.isEmpty())
                 return false;
             place.endHandshake();
@@ -159,9 +159,9 @@ void answerRequests(ZT::SslSocket& socket, ConnectionPlace& place)
             return true;
         };
         request.prepareForScheduling();
-        isSessionKnown(false); // what follows may take long
+        noteSession(false); // what follows may take long
         request.performRequestProcessingOnThread();
-        if (isSessionKnown(true))
+        if (noteSession(true))
             stranger = QDeadlineTimer(QDeadlineTimer::Forever);
         else if (stranger.hasExpired())
             break;

@@ -3,6 +3,7 @@
 #include "proto/messages.h"
 #include "runtime/log_throttle.h"
 
+#include <QBuffer>
 #include <QDataStream>
 #include <QElapsedTimer>
 #include <QtEndian>
@@ -100,6 +101,13 @@ bool writeProtobufMessage(const Message& message, QIODevice& device, int timeout
 bool writeProtobufMessageNoWait(const Message& message, QIODevice& device)
 {
     return writeProtobufMessage(message, device, kDontWait);
+}
+
+QByteArray frameOf(const Message& message)
+{
+    QBuffer frame;
+    frame.open(QIODevice::WriteOnly);
+    return writeProtobufMessageNoWait(message, frame) ? frame.data() : QByteArray();
 }
 
 bool writeJsonMessageNoWait(const Message& message, QIODevice& device)

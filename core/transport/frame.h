@@ -52,6 +52,8 @@ bool writeProtobufMessage(const google::protobuf::Message& message, QIODevice& d
                           int timeoutMs = kIoTimeoutMs, bool quiet = false);
 bool writeProtobufMessageNoWait(const google::protobuf::Message& message, QIODevice& device);
 bool writeJsonMessageNoWait(const google::protobuf::Message& message, QIODevice& device);
+// What the first of them would write; empty where it would give false.
+QByteArray frameOf(const google::protobuf::Message& message);
 // One frame with these bytes as its body.
 bool writeByteArrayImpl(const QByteArray& bytes, QIODevice& device, int timeoutMs, bool quiet);
 

@@ -125,10 +125,8 @@ TEST(AdminConsole, CannotFillTheServersMemoryByAskingFasterThanItIsAnswered)
     AdminServer server;
     AdminRequest request;
     request.set_requesttype(ZTS_ADMIN_REQUEST_PRE_LOGON_INFO);
-    QBuffer frame;
-    frame.open(QIODevice::WriteOnly);
-    ASSERT_TRUE(writeProtobufMessage(request, frame));
-    const QByteArray requests = frame.data().repeated(100'000);
+    const QByteArray requests = frameOf(request).repeated(100'000);
+    ASSERT_FALSE(requests.isEmpty());
 
     // The buffers of the system take some megabytes.
     constexpr qint64 kTooMuch = 64 << 20;

@@ -14,6 +14,21 @@
 
 #include "zephtor/zt_gpb/KioskProtocol.pb.h"
 
+namespace {
+
+// Two clients, each with a certificate of its own: "device101" and "device102".
+void addDevices(ClientServer& server)
+{
+    for (const int client : {101, 102}) {
+        server.addClient(client);
+        const QString name = "device" + QString::number(client);
+        server.issue(name, "M" + QString::number(client));
+        server.addRow(name, client);
+    }
+}
+
+} // namespace
+
 TEST(Senders, ShareOneBudgetForUnfinishedRequests)
 {
     if (!inOwnFolders(Network::Own))
@@ -121,12 +136,7 @@ TEST(Senders, OfQuestionsForAllImagingManifestsKeepNobodyWaiting)
     if (!inOwnFolders(Network::Own))
         return;
     ClientServer server;
-    for (const int client : {101, 102}) {
-        server.addClient(client);
-        const QString name = "device" + QString::number(client);
-        server.issue(name, "M" + QString::number(client));
-        server.addRow(name, client);
-    }
+    addDevices(server);
     gpb_client::UserManifestResponse model;
     for (int i = 0; i < 50'000; ++i) {
         gpb_client::UserManifest& manifest = *model.add_manifests();
@@ -197,12 +207,7 @@ TEST(Senders, OfQuestionsForTheKiosksPicturesKeepNobodyWaiting)
     if (!inOwnFolders(Network::Own))
         return;
     ClientServer server;
-    for (const int client : {101, 102}) {
-        server.addClient(client);
-        const QString name = "device" + QString::number(client);
-        server.issue(name, "M" + QString::number(client));
-        server.addRow(name, client);
-    }
+    addDevices(server);
     gpb_kiosk::KioskCategoryResponse categories;
     for (quint32 id = 1; id <= 10; ++id) {
         gpb_kiosk::KioskCategory& category = *categories.add_categories();

@@ -38,14 +38,6 @@ gpb_server::AdminRequest request()
     return message;
 }
 
-QByteArray frameOf(const google::protobuf::Message& message)
-{
-    QBuffer buffer;
-    buffer.open(QIODevice::WriteOnly);
-    EXPECT_TRUE(writeProtobufMessage(message, buffer));
-    return buffer.data();
-}
-
 } // namespace
 
 TEST(Frame, is_the_big_endian_length_and_the_message)

@@ -7,6 +7,9 @@
 #include "runtime/log.h"
 #include "runtime/names/platforms.h"
 #include "runtime/singleton.h"
+#include "transport/frame.h"
+
+#include "zephtor/zt_gpb/KioskProtocol.pb.h"
 
 #include <QScopeGuard>
 
@@ -57,7 +60,8 @@ bool takesNewName(const VersionInfo& version)
 } // namespace
 
 ServerDBCache::ServerDBCache(qint64 mostWaiting)
-    : m_certificates(std::make_shared<msg::ClientCertificates>()), m_mostWaiting(mostWaiting)
+    : m_certificates(std::make_shared<msg::ClientCertificates>()),
+      m_kioskCategories(frameOf(gpb_kiosk::KioskCategoryResponse())), m_mostWaiting(mostWaiting)
 {}
 
 qint64 ServerDBCache::usualMostWaiting()

@@ -92,7 +92,8 @@ public:
 
     // Sent to clients and boosters
 
-    // In a frame, as they are sent: with their pictures they can take many megabytes.
+    // In a frame, as they are sent: with their pictures they can take many megabytes. Empty
+    // when they can't be sent.
     QByteArray getKioskCategories() const { return *m_kioskCategories.get(); }
     std::shared_ptr<const gpb_client::KioskFilesetInfoList> getKioskDownloadCounts() const;
     // The secret opens the inventory service to whoever has it. Without it: host and port alone.

@@ -12,7 +12,6 @@
 #include "runtime/text/text_forms.h"
 #include "transport/frame.h"
 
-#include <QBuffer>
 #include <QDeadlineTimer>
 
 #include <ranges>
@@ -34,14 +33,6 @@ void withIndexes(const ZT::DatabaseConnectionPtr& connection, const std::functio
     connection->execute("SET LOCAL enable_seqscan = off; SET LOCAL jit = off; DISCARD PLANS");
     write();
     connection->execute("SET LOCAL enable_seqscan TO DEFAULT; SET LOCAL jit TO DEFAULT");
-}
-
-QByteArray frameOf(const google::protobuf::Message& message)
-{
-    QBuffer frame;
-    frame.open(QIODevice::WriteOnly);
-    writeProtobufMessageNoWait(message, frame);
-    return frame.data();
 }
 
 void clearNeedsInventoryClients(const ZT::DatabaseConnectionPtr& connection,

@@ -6,9 +6,7 @@
 bool ZTServerHandleKioskCategories(const BoosterRequest&, RequestChannel& channel)
 {
     const QByteArray categories = ServerDBCache::instance().getKioskCategories();
-    // None before the first cycle, and a client that gets nothing waits.
-    return categories.isEmpty() ? channel.write(gpb_kiosk::KioskCategoryResponse())
-                                : channel.write(categories);
+    return !categories.isEmpty() && channel.write(categories);
 }
 
 bool ZTServerHandleKioskFilesetInfo(const BoosterRequest&, RequestChannel& channel)

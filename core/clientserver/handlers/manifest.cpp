@@ -52,12 +52,12 @@ bool ZTServerHandleManifestRequestV2(const Manifests& manifests, const Manifests
         throttle.log(kLogFatal, "[%1] could not find manifest for user: %2", __func__, wanted.id);
         return false;
     }
-    QBuffer frame;
-    if (!frame.open(QIODevice::WriteOnly) || !writeProtobufMessageNoWait(manifest, frame)) {
+    const QByteArray frame = frameOf(manifest);
+    if (frame.isEmpty()) {
         throttle.log(kLogFatal, "error while trying to convert manifest.");
         return false;
     }
-    return answer(request, channel, frame.data());
+    return answer(request, channel, frame);
 }
 
 bool ZTServerHandleImagingManifestRequest(const BoosterRequest& request, RequestChannel& channel)
