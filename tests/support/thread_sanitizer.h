@@ -100,6 +100,7 @@ extern "C" const char* __tsan_default_suppressions()
     return "race:QWaitCondition::~QWaitCondition\n" // comes after the end of its QThread
            "race:QMetaTypeForType<NetworkReply>\n"  // the copy that travels with a queued signal
            "race:QtPrivate::QStaticSlotObject\n" // connected on another thread, under a lock of Qt
+           "race:^QFunctorSlotObject$\n"         // likewise: what the slot has captured
            "race:~MapKernel\n"                   // the end of a QtConcurrent::map, likewise
            "race:qresultstore.h\n"               // the results of QtConcurrent, under a lock of Qt
            "race:s_s3_meta_request_destroy\n";   // follows the end of the request on another thread
