@@ -143,7 +143,9 @@ bool applyPreferencesToWebServices(const RestCaller& caller,
         }
         if (newest.is(saveNumber))
             isKnown = isTold({sendInventoryPreferences(caller, preferences.mdm())}) && isKnown;
-        administratorsPart().isUntold = !isKnown;
+        // Of two saves at once the services may have taken the earlier one last.
+        if (!isKnown || !newest.is(saveNumber))
+            administratorsPart().isUntold = true;
     }
     tellAdministratorsPart(caller);
     if (newest.is(saveNumber)) {

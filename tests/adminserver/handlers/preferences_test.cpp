@@ -204,6 +204,7 @@ TEST(SavedPreferences, AreNotUndoneByAnEarlierSaveThatHasWaitedForAService)
     Office office;
     const auto settings = [](const QString& user) {
         return QString(kProxy).replace("hush-proxy", user) +
+               QString(kDirectory).replace("dc1", user) + "ldap_auth_server_id: 0 " +
                fillText("imagingsettings { items { uuid: 'i' user_data: '%1:word' } }", user);
     };
     const QString key = office.server.openSessionWithAllKeys("bert");
@@ -223,6 +224,10 @@ TEST(SavedPreferences, AreNotUndoneByAnEarlierSaveThatHasWaitedForAService)
         const QList<QJsonObject> users = office.requests("POST auth/api/v1/imaging_users");
         return !users.isEmpty() && users.last()["body"].toString().contains("late");
     }));
+    // Which of the two the service has taken last, nobody knows: it is told again.
+    ASSERT_TRUE(waitFor([&] { return office.requests(kLoginServer).size() == 3; }));
+    EXPECT_THAT(office.requests(kLoginServer).last()["body"].toString().toStdString(),
+                HasSubstr("late"));
 }
 
 TEST(SavedPreferences, OfWhoMayOnlyEnrolChangeFourValues)
