@@ -8,6 +8,7 @@
 #include "admindb/result_codes.h"
 #include "filesets/properties/scripts.h"
 #include "filesets/store/work_copies.h"
+#include "runtime/errors.h"
 #include "runtime/log.h"
 
 #include "zephtor/zt_gpb/ZTClientMessages.pb.h"
@@ -51,6 +52,13 @@ struct Script {
     std::unique_ptr<QFile> source; // the latest content
 };
 
+// For one that is there. A lack of descriptors or a failing disk mustn't pass for a script without
+// contents: devices would run half of it, or install what it is to keep from them.
+std::runtime_error unreadable(const QFile& script)
+{
+    return runtimeError("The script %1 can't be read: %2", script.fileName(), script.errorString());
+}
+
 std::optional<Script> openScript(const ZT::DatabaseConnectionPtr& connection, quint32 fileId)
 {
     DB_File file;
@@ -58,8 +66,10 @@ std::optional<Script> openScript(const ZT::DatabaseConnectionPtr& connection, qu
         return std::nullopt;
     const char fork = file.data_fork_size == 0 && file.resource_fork_size != 0 ? 'R' : 'D';
     auto source = std::make_unique<QFile>();
-    const std::optional<QString> path =
-        openLatestFork(*source, fileId, fork) ? pathOf(connection, file) : std::nullopt;
+    const bool isOpen = openLatestFork(*source, fileId, fork);
+    if (!isOpen && source->exists())
+        throw unreadable(*source);
+    const std::optional<QString> path = isOpen ? pathOf(connection, file) : std::nullopt;
     return path ? std::optional<Script>({fileId, *path, std::move(source)}) : std::nullopt;
 }
 
@@ -215,8 +225,11 @@ void dbWriteRequirementScriptsIntoProperties(const ZT::DatabaseConnectionPtr& co
                      scripts);
     EmbeddedScriptMap embedded;
     for (const Script& script : scripts) {
+        const QByteArray contents = script.source->readAll();
+        if (contents.size() != script.source->size())
+            throw unreadable(*script.source);
         embedded[script.fileId].set_path(script.path.toStdString());
-        embedded[script.fileId].set_contents(script.source->readAll().toStdString());
+        embedded[script.fileId].set_contents(contents.toStdString());
     }
     logMessage(kLogTrace,
                "[%1]: writing the contents of requirement scripts of fileset %2 into its "

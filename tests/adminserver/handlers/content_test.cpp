@@ -688,6 +688,24 @@ TEST_F(Content, ScriptsAreEmbeddedAndGetIdsInTheirOrder)
               order);
 }
 
+TEST_F(Content, AScriptThatCantBeReadWholeKeepsItsRevisionAsItWas)
+{
+    if (!hasDataFolder())
+        return;
+    const quint32 check = create(later, {"check"})["check"];
+    const QByteArray list = propertiesWithScripts({{ScriptKind::Requirements, {check}}});
+    putFork(check, 'D', "exit 1");
+    EXPECT_EQ(setProperties(later, list).result, kDone);
+
+    // The kernel promises 4096 bytes of the first, and gives fewer; the second can't be opened.
+    for (const char* unreadable : {"/sys/devices/system/cpu/online", "/sys"}) {
+        ASSERT_TRUE(QFile::remove(workCopyPath(check, 'D')));
+        ASSERT_TRUE(QFile::link(unreadable, workCopyPath(check, 'D')));
+        EXPECT_EQ(setProperties(later, list).result, kUnexpectedError);
+        EXPECT_EQ(embedded(later)[check].contents(), "exit 1");
+    }
+}
+
 TEST_F(Content, WhatIsTooLargeToBeEmbeddedIsRefusedUnlessItWasThere)
 {
     if (!hasDataFolder())
