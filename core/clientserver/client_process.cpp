@@ -34,6 +34,7 @@
 #include "server/application.h"
 #include "server/ports.h"
 #include "transport/announce.h"
+#include "transport/proxy_settings.h"
 #include "transport/ssl_server.h"
 
 #include <QEventLoop>
@@ -158,6 +159,7 @@ void subscribeServing(ZTServerApplication& application, msg::nats::MessagingCont
 
     followModelUpdates(application, controller);
     on(nats_subjects::kServerMdmConfigChanged, [&smartGroups](const msg::Message&) {
+        applyNetworkProxySettings(); // a console may have saved other passwords
         smartGroups.applyPreferences(ServerDBCache::instance().applyPreferencesFromDatabase(
             ZT::DatabaseMgr::getConnection()));
     });

@@ -85,11 +85,14 @@ void ClientRequestHandlerThread::followPreferences(RevocationRefresh& revocation
         }
     };
     m_preferencesReader.setMaxThreadCount(1);
+    const auto readSoon = [this, read] {
+        m_preferencesReader.clear(); // one that waits is enough
+        m_preferencesReader.start(read);
+    };
     msg::nats::subscribe(m_bus, {{}, {}, nats_subjects::kServerMdmConfigChanged}, this,
-                         [this, read](const msg::Message&) {
-                             m_preferencesReader.clear(); // one that waits is enough
-                             m_preferencesReader.start(read);
-                         });
+                         [readSoon](const msg::Message&) { readSoon(); });
+    // A notice got lost while there was no connection.
+    connect(&m_bus, &msg::nats::MessagingController::connected, this, readSoon);
 }
 
 // On a thread of the bus.
