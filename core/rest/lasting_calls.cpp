@@ -18,15 +18,6 @@ namespace {
 
 constexpr qsizetype kMostNamed = 20;
 
-// Nobody has answered, or not to the end, or only who stands in front of the service or doesn't
-// know us.
-bool isAway(const NetworkReply& failure)
-{
-    static constexpr int kAnswers[] = {408, 429, 502, 503, 504};
-    return failure.status < 400 || isRefusalOfToken(failure.status) ||
-           std::ranges::find(kAnswers, failure.status) != std::end(kAnswers);
-}
-
 QString nameOf(const LastingCall& call)
 {
     const QString name =
@@ -166,7 +157,7 @@ private:
         entry.hasFailed = true;
         if (isRefusalOfToken(reply.status))
             renewTokenSoon();
-        if (isAway(reply))
+        if (isServiceAway(reply))
             m_notBefore = QDeadlineTimer(m_pause.next());
         else
             entry.notBefore = QDeadlineTimer(entry.pause.next());
@@ -253,7 +244,14 @@ void add(const LastingCall& call, NetworkReplyWrapper* firstTry)
 bool canPass(const NetworkReply& failure)
 {
     constexpr int kLocked = 423;
-    return isAway(failure) || failure.status >= 500 || failure.status == kLocked;
+    return isServiceAway(failure) || failure.status >= 500 || failure.status == kLocked;
+}
+
+bool isServiceAway(const NetworkReply& failure)
+{
+    constexpr int kAnswers[] = {408, 429, 502, 503, 504};
+    return failure.status < 400 || isRefusalOfToken(failure.status) ||
+           std::ranges::count(kAnswers, failure.status);
 }
 
 NetworkReply callUntilAnswered(LastingCall call)

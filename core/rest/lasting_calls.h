@@ -43,6 +43,9 @@ void withdrawLastingCalls(const RestClient& service, std::optional<ucgid_t> clie
 
 // Whether a call that has failed like this can succeed later.
 bool canPass(const NetworkReply& failure);
+// Whether nobody has answered, or not to the end, or only who stands in front of the service or
+// doesn't know us. Any other failure may be the fault of what was sent.
+bool isServiceAway(const NetworkReply& failure);
 
 // Tells the log what is still to arrive. By itself when the application object goes.
 void logUnansweredCalls();

@@ -1,6 +1,7 @@
 #include "rest/query_executor.h"
 
 #include "rest/inventory_client.h"
+#include "rest/lasting_calls.h"
 #include "runtime/log.h"
 #include "runtime/names/rest_keys.h"
 
@@ -20,7 +21,7 @@ void QueryExecutor::executeReport(const Query& query, int pageSize, const QStrin
         const QString text =
             fillText("Error while executing report: invalid report %1", query.name);
         logMessage(kLogFatal, text);
-        emit error(text);
+        emit error(text, false);
         return;
     }
     changeRunning(+1);
@@ -48,7 +49,8 @@ void QueryExecutor::onPage(Report report, const NetworkReply& reply)
         changeRunning(-1);
         if (self)
             emit error(reply.failed() ? reply.toString()
-                                      : QStringLiteral("The answer holds no values"));
+                                      : QStringLiteral("The answer holds no values"),
+                       !reply.failed() || !isServiceAway(reply));
         return;
     }
 

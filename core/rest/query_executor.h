@@ -31,7 +31,8 @@ public:
 
 signals:
     void dataReceived(const PagedQueryResult& page, const QueryReturnFieldList& fields);
-    void error(const QString& text);
+    // `isAnswer`: the service has refused the query.
+    void error(const QString& text, bool isAnswer);
     void runningStatusChanged(bool isRunning);
 
 private:

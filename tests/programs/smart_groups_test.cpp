@@ -414,7 +414,7 @@ TEST(SmartGroups, ConsolesSeeClonesComeAndGoAndConvertGroups)
     EXPECT_TRUE(treeBecomes(admin, *console, "10:102 7:102"));
 }
 
-TEST(SmartGroups, TheClientServerStartsWithoutALateReportButNotWithoutTheInventory)
+TEST(SmartGroups, TheClientServerStartsWithoutALateOrRefusedReportButNotWithoutTheInventory)
 {
     if (!inOwnFolders(Network::Own))
         return;
@@ -422,11 +422,17 @@ TEST(SmartGroups, TheClientServerStartsWithoutALateReportButNotWithoutTheInvento
     system.database.run(desktopClient(101, "LAB-1") + smartGroup(7, allOf({inReport("old")})) +
                         kPublishFilters +
                         "INSERT INTO admin.smart_group_membership VALUES (7, 7, 101)");
-    system.companion->change(kReports, {{"status", 500}});
+    system.companion->change(kReports, {{"status", 503}});
     {
         ServerProcess server("-s");
         EXPECT_EQ(server.waitForEnd(), 10);
         EXPECT_TRUE(server.log().contains("Inventory server is offline, not starting the server"));
+    }
+    system.companion->change(kReports, {{"status", 500}}); // of the one report that there is
+    {
+        ServerProcess server("-s");
+        EXPECT_TRUE(server.waitForLog(kServing));
+        EXPECT_EQ(system.database.read(kStoredMembers), "7:101");
     }
     system.companion->change(kReports, {{"delay", 300}});
     system.database.run(smartGroup(8, kLab) + kPublishFilters);

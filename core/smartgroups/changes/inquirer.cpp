@@ -89,7 +89,10 @@ void IntegratedInventoryInquirer::addReport(const HashTaggedJsonQuery& query)
             [&report](bool isRunning) { report.isRunning = isRunning; });
     connect(executor, &QueryExecutor::dataReceived, this,
             [this, query](const PagedQueryResult& page) { onNewClientsReceived(query, page); });
-    connect(executor, &QueryExecutor::error, this, [this, query] { answerFromCache(query); });
+    connect(executor, &QueryExecutor::error, this, [this, query](const QString&, bool isAnswer) {
+        m_hasBeenAnswered = m_hasBeenAnswered || isAnswer;
+        answerFromCache(query);
+    });
 }
 
 void IntegratedInventoryInquirer::onPopulateNewJsonQueries(const UniqueJsonQueries& queries)
@@ -181,6 +184,7 @@ void IntegratedInventoryInquirer::onNewClientsReceived(const HashTaggedJsonQuery
     std::sort(clients.begin(), clients.end());
     clients.resize(std::unique(clients.begin(), clients.end()) - clients.begin());
     m_reports.at(query).clients = clients;
+    m_hasBeenAnswered = true;
     repeatIfOutdated(query);
     emit clientsReceived(query, clients, true);
 }

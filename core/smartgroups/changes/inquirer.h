@@ -9,6 +9,7 @@
 
 #include <QTimer>
 
+#include <atomic>
 #include <chrono>
 #include <memory>
 #include <optional>
@@ -37,6 +38,9 @@ public:
     void scheduleInventoryInquirerAtMidnight(); // once
     // Whether all of them are in the present set.
     bool follows(const UniqueJsonQueries& queries) const;
+
+    // Whether the service has ever answered a query, if only with a refusal. From any thread.
+    bool hasBeenAnswered() const { return m_hasBeenAnswered; }
 
 signals:
     // Replaces the set, and runs it.
@@ -73,4 +77,5 @@ private:
     const InventoryClient* const m_client;
     QTimer m_timer{this};
     std::unordered_map<HashTaggedJsonQuery, Report> m_reports;
+    std::atomic<bool> m_hasBeenAnswered{false};
 };

@@ -54,7 +54,6 @@ public:
         const std::lock_guard lock(m_mutex);
         if (!m_answers)
             return;
-        m_answers->byService |= executedOrCached;
         // One about anything else is never run, and has no clients.
         if (executedOrCached || !buildClientQuery(query.jsonQuery))
             m_answers->results[query] = clients;
@@ -87,7 +86,7 @@ private:
 
 IntegratedReports::IntegratedReports(IntegratedInventoryInquirer& inquirer,
                                      UniqueJsonQueries queries)
-    : m_queries(std::move(queries)), m_answers{{}, m_queries},
+    : m_inquirer(inquirer), m_queries(std::move(queries)), m_answers{{}, m_queries},
       m_listener(std::make_shared<Listener>(m_queries)),
       m_announced(
           QObject::connect(&inquirer, &IntegratedInventoryInquirer::populatingJsonQueries,
@@ -121,7 +120,7 @@ bool IntegratedReports::waitForMore(const std::stop_token& stop)
 
 bool IntegratedReports::isServiceSilent() const
 {
-    return !m_answers.byService && m_answers.awaited.empty() &&
+    return !m_inquirer.hasBeenAnswered() && m_answers.awaited.empty() &&
            std::ranges::any_of(m_queries, [this](const auto& query) {
                return !m_answers.results.contains(query) && canBeAsked(query);
            });

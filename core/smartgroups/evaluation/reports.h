@@ -18,7 +18,6 @@ public:
     struct Answers {
         Results results; // without the queries that have failed
         UniqueJsonQueries awaited;
-        bool byService = false; // at least one comes from the service
     };
 
     // Asks the inquirer. It lives on another thread than the one that waits for it here.
@@ -30,12 +29,14 @@ public:
     // Waits for more answers than there were the last time. False when that was broken off.
     [[nodiscard]] bool waitForMore(const std::stop_token& stop);
     const Answers& answers() const { return m_answers; }
-    // It was asked, and has refused everything.
+    // It was asked, and has never answered anything. A refusal is an answer: the only report of all
+    // groups may be one that somebody has broken.
     bool isServiceSilent() const;
 
 private:
     class Listener;
 
+    const IntegratedInventoryInquirer& m_inquirer;
     const UniqueJsonQueries m_queries;
     Answers m_answers;
     const std::shared_ptr<Listener> m_listener;

@@ -423,9 +423,9 @@ TEST_F(Schedule, StartsWithoutSomeReportsButNotWithoutTheInventory)
     publish(smartGroup(1, allOf({empty})) + smartGroup(2, kLab));
     EXPECT_EQ(start(), FirstPass::Done);
     publish(smartGroup(3, allOf({inReport("gone")})));
+    companion.change(kReports, {{"status", 503}});
     EXPECT_EQ(start(), FirstPass::Failed);
-    answer("a", {101});
-    publish(smartGroup(4, allOf({inReport("a")})));
+    companion.change(kReports, kByName); // refuses it: an administrator may have broken it
     EXPECT_EQ(start(), FirstPass::Done);
 }
 
