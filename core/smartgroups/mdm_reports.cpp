@@ -30,19 +30,26 @@ QString listOf(const Clients& ids)
     return joinNumbers(std::set(ids.begin(), ids.end()), ",");
 }
 
-// The web application needs its time for each.
+// The web application needs its time for each. Those whose report has failed come in twenty pieces,
+// so that a device that it doesn't take is soon alone, however often it is refused.
 template <typename Devices, typename Use>
-void forEachPiece(const Devices& devices, Use use)
+void forEachPiece(const Devices& devices, const Clients& failed, Use use)
 {
     constexpr size_t kDevicesOfPiece = 1000;
-    Devices piece;
+    const auto hasFailed = [&](const auto& device) { return failed.contains(device.first); };
+    const size_t failedCount = size_t(std::ranges::count_if(devices, hasFailed));
+    const size_t sizes[] = {kDevicesOfPiece, std::min(failedCount / 20 + 1, kDevicesOfPiece)};
+    Devices pieces[2];
     for (const auto& device : devices) {
-        piece.insert(device);
-        if (piece.size() == kDevicesOfPiece)
-            use(std::exchange(piece, {}));
+        const bool which = hasFailed(device);
+        pieces[which].insert(device);
+        if (pieces[which].size() == sizes[which])
+            use(std::exchange(pieces[which], {}));
     }
-    if (!piece.empty())
-        use(piece);
+    for (const Devices& piece : pieces) {
+        if (!piece.empty())
+            use(piece);
+    }
 }
 
 void logDevices(const char* kind, const std::unordered_map<ucgid_t, QString>& devices, bool areAll)
@@ -94,16 +101,16 @@ void MembershipReports::sendSmartGroupUpdatesToMDM(const ZT::DatabaseConnectionP
     logDevices("iOS", devices[ItemType::IosClient], m_isFirst);
     m_isFirst = false;
     m_changed = {};
-    m_failed = {};
+    const Clients failed = std::exchange(m_failed, {});
     for (const auto& [type, some] : devices) {
         for (const auto& [id, udid] : some)
             m_told.insert_or_assign(id, udid);
     }
 
     if (const Devices& android = devices[ItemType::EmmClient]; !android.empty())
-        updateAndroidSmartGroups(android, cache, modelNumber);
+        updateAndroidSmartGroups(android, failed, cache, modelNumber);
     if (const Devices& apple = devices[ItemType::IosClient]; !apple.empty())
-        reportIOSSmartGroups(apple, cache);
+        reportIOSSmartGroups(apple, failed, cache);
     sendNextPiece();
     reportCount("desktop", desktops);
     logMessage(kLogTrace, "Requesting update for Auxiliary Association matView. [%1]",
@@ -128,11 +135,11 @@ Clients MembershipReports::membersWithNewIds(const MobileUsersByType& all,
     return devices;
 }
 
-void MembershipReports::updateAndroidSmartGroups(const Devices& devices,
+void MembershipReports::updateAndroidSmartGroups(const Devices& devices, const Clients& failed,
                                                  const SmartGroupCache& cache, quint32 modelNumber)
 {
     SmartGroupCache::MemberSnapshot groups = cache.memberSnapshot(idsOf(devices));
-    forEachPiece(devices, [&](const Devices& some) {
+    forEachPiece(devices, failed, [&](const Devices& some) {
         QVariantMap report;
         for (const auto& [id, udid] : some)
             report.insert(QString::number(id), QVariantList(groups[id].begin(), groups[id].end()));
@@ -144,11 +151,12 @@ void MembershipReports::updateAndroidSmartGroups(const Devices& devices,
     });
 }
 
-void MembershipReports::reportIOSSmartGroups(const Devices& devices, const SmartGroupCache& cache)
+void MembershipReports::reportIOSSmartGroups(const Devices& devices, const Clients& failed,
+                                             const SmartGroupCache& cache)
 {
     SmartGroupCache::MemberSnapshot groups = cache.memberSnapshot(idsOf(devices));
     reportCount("ios", qint64(groups.size()));
-    forEachPiece(devices, [&](const Devices& some) {
+    forEachPiece(devices, failed, [&](const Devices& some) {
         zt_rest_server::DeviceSmartGroupsList report;
         for (const auto& [id, udid] : some) {
             zt_rest_server::DeviceSmartGroups& entry = *report.add_groups();

@@ -28,9 +28,9 @@ public:
     }
 
     // Tells the news, and again about the devices whose report has failed, one piece after the
-    // other; one that the web application refuses holds up no other. Until the last one is answered
-    // nothing else leaves, since it could overtake them. When the database fails, everything is
-    // kept.
+    // other; one that the web application refuses holds up no other, and comes again in smaller
+    // ones. Until the last one is answered nothing else leaves, since it could overtake them. When
+    // the database fails, everything is kept.
     void sendSmartGroupUpdatesToMDM(const ZT::DatabaseConnectionPtr& connection,
                                     const SmartGroupCache& cache, quint32 modelNumber);
 
@@ -48,9 +48,11 @@ private:
 
     SmartGroupCache::Clients membersWithNewIds(const MobileUsersByType& all,
                                                const SmartGroupCache& cache) const;
-    void updateAndroidSmartGroups(const Devices& devices, const SmartGroupCache& cache,
-                                  quint32 modelNumber);
-    void reportIOSSmartGroups(const Devices& devices, const SmartGroupCache& cache);
+    // `failed` are those whose last report has failed.
+    void updateAndroidSmartGroups(const Devices& devices, const SmartGroupCache::Clients& failed,
+                                  const SmartGroupCache& cache, quint32 modelNumber);
+    void reportIOSSmartGroups(const Devices& devices, const SmartGroupCache::Clients& failed,
+                              const SmartGroupCache& cache);
     bool maySend() const { return m_pieces.empty() && m_nextTry.hasExpired(); }
     void sendNextPiece();
     void onPieceAnswered(const NetworkReply& reply);

@@ -725,6 +725,24 @@ TEST_F(Schedule, TheWebApplicationHearsOfAllDevicesThenOfChangesAndAgainAfterAFa
     companion.change(kEmmReports, {});
 }
 
+TEST_F(Schedule, TheWebApplicationHearsOfAllDevicesButTheOneThatItRefuses)
+{
+    QFile::remove(s_ca->path("requests.jsonl"));
+    QFile others(s_ca->path("of-None")); // there is no answer to a report that names 107
+    ASSERT_TRUE(others.open(QIODevice::WriteOnly));
+    companion.change(kEmmReports, {{"file", "of-$107"}});
+    publish(mobileClient(106, 38, "LAB-Droid") + mobileClient(107, 38, "Droid") +
+            smartGroup(1, kLab));
+    ASSERT_EQ(start(), FirstPass::Done);
+    EXPECT_TRUE(waitFor([&] {
+        work();
+        return std::ranges::any_of(companion.requests(kEmmReports), [](const QJsonObject& one) {
+            return one["status"] == 200 && one["body"].toString() == R"({"106":[1]})";
+        });
+    }));
+    companion.change(kEmmReports, {});
+}
+
 TEST_F(Schedule, TheWebApplicationHearsOfADeviceThatEnrolsWhenItIsAMemberAlready)
 {
     QFile::remove(s_ca->path("requests.jsonl"));
