@@ -92,7 +92,11 @@ void limitSilence(QNetworkReply* reply, std::chrono::milliseconds timeout)
     QObject::connect(reply, &QNetworkReply::requestSent, timer, restart);
     QObject::connect(reply, &QNetworkReply::uploadProgress, timer, restart);
     QObject::connect(reply, &QNetworkReply::downloadProgress, timer, restart);
-    QTimer::singleShot(timeout * kMaxTimeouts, reply, &QNetworkReply::abort);
+    // A child, too: QTimer::singleShot() would keep one for minutes after each answer.
+    auto* end = new QTimer(reply);
+    end->setSingleShot(true);
+    end->callOnTimeout(reply, &QNetworkReply::abort);
+    end->start(timeout * kMaxTimeouts);
 }
 
 // Most redirects turn a request into a GET, often of a page to log on with.
