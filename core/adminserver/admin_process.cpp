@@ -86,6 +86,11 @@ void followSessions(msg::nats::MessagingController& controller)
     // Notices got lost while there was no connection.
     QObject::connect(&controller, &msg::nats::MessagingController::connected,
                      &AdminTimer::instance(), onUsersChanged);
+    // Nor need there be a notice when a session expires: it would keep its rights here, and its
+    // place, for as long as the process runs.
+    auto* const daily = new QTimer(&AdminTimer::instance());
+    daily->callOnTimeout(checkAllSessions);
+    daily->start(24h);
 }
 
 // An empty notice may be any device's doing, and all devices lose their connection. So it waits
