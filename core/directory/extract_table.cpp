@@ -106,6 +106,7 @@ ExtractTable::Row& ExtractTable::findOrCreate(qint64 parentId, const QString& ke
     }
     stored->isSeen = true;
     stored->hasNewUidPart = stored->uidPart != uidPart;
+    stored->hasLostUidPart = stored->hasNewUidPart && uidPart.isEmpty();
     stored->uidPart = uidPart;
     return *stored;
 }
@@ -205,12 +206,15 @@ void ExtractTable::removeDollarFromPrettyNameForComputers()
 
 qint64 ExtractTable::countNewOrphans() const
 {
-    return std::ranges::count_if(m_rows,
-                                 [](const Row& row) { return !row.isSeen && !row.wasOrphan(); });
+    return std::ranges::count_if(m_rows, [](const Row& row) {
+        return (!row.isSeen || row.hasLostUidPart) && !row.wasOrphan();
+    });
 }
 
 void ExtractTable::reportLDAPOrphans() const
 {
+    if (const qint64 nameless = std::ranges::count(m_rows, true, &Row::hasLostUidPart))
+        logMessage(kLogWarn, "%1 users show no account name any more, and count as gone", nameless);
     if (!isLogLevelEnabled(kLogDebug))
         return;
     QHash<qint64, QString> rdns;

@@ -43,7 +43,7 @@ public:
 
     bool isEmpty() const { return m_rows.empty(); }
     // What the safety margin compares. An orphan of an earlier extraction counts in neither: it
-    // can't vanish again.
+    // can't vanish again. A user whose account name is hidden counts as gone.
     qint64 countExtractRecords() const
     {
         return std::ranges::count(m_rows, false, &Row::wasOrphan);
@@ -68,6 +68,7 @@ private:
         int flags = 0;               // as stored
         bool hasDisappeared = false; // its counter isn't 0
         bool hasNewUidPart = false;
+        bool hasLostUidPart = false;
         bool isSeen = false;
 
         bool isClone() const { return originalId != 0; }

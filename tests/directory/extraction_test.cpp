@@ -22,7 +22,7 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
-constexpr int kActiveDirectory = 0, kOpenDirectory = 1, kEDirectory = 2;
+constexpr int kActiveDirectory = 0, kOpenDirectory = 1, kEDirectory = 2, kSamba = 3;
 
 QString person(const QString& name, const QStringList& lines = {})
 {
@@ -237,6 +237,16 @@ TEST_F(ExtractionTest, TheMarginIsExactAndBeyondItOnlyTheCountersChange)
     slapd->add(person("cn=u8"));
     EXPECT_EQ(extract(), Status::Ok); // 6 of 94
     EXPECT_EQ(rows().filter("newcomer").size(), 1);
+}
+
+TEST_F(ExtractionTest, UsersWhoseAccountNamesAreHiddenCountAsGone)
+{
+    serve(person("cn=ann", {"uid: ann"}) + person("cn=bob", {"uid: bob"}), kSamba);
+    ASSERT_EQ(extract(), Status::Ok);
+    for (const char* user : {"ann", "bob"})
+        slapd->modify(fillText("dn: cn=%1,$BASE\nchangetype: modify\ndelete: uid\n", user));
+    EXPECT_EQ(extract(), Status::TooManyOrphans);
+    EXPECT_THAT(rows(), IsSupersetOf({"User cn=ann 'x' ann", "User cn=bob 'x' bob"}));
 }
 
 TEST_F(ExtractionTest, AServerWhosePasswordCannotBeReadIsNotAsked)
