@@ -104,7 +104,8 @@ bool isWebApplicationAt(const gpb_server::MdmServerConfiguration& server)
     const RestClient candidate(QString::fromStdString(server.host()), server.admin_ssl_port(), {});
     const NetworkReply reply =
         candidate.call({.verb = "GET", .path = "api/health_check", .timeout = kCheckTimeout});
-    return !reply.failed() || isRefusalOfToken(reply.status);
+    // It may show strangers a page to log on with.
+    return reply.status / 100 == 2 || isRefusalOfToken(reply.status);
 }
 
 namespace {

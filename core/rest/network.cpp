@@ -105,6 +105,14 @@ bool hasBecomeGet(const QNetworkReply& reply, const QByteArray& verb)
     return reply.operation() == QNetworkAccessManager::GetOperation && verb != "GET";
 }
 
+// "Under maintenance", or a page to log on with. Who stands in front of a service may call that a
+// success.
+bool isPageForPeople(const QByteArray& body)
+{
+    const QByteArray start = body.left(200).trimmed().left(14).toLower();
+    return start == "<!doctype html" || start.startsWith("<html");
+}
+
 // Of a body that it has sent a second time, after a redirect, Qt may say that it ended too soon,
 // when the service has long taken it.
 bool isAnsweredAllTheSame(const QNetworkReply& reply, const QByteArray& body)
@@ -130,6 +138,8 @@ NetworkReply collectReply(QNetworkReply& source, const QByteArray& verb)
     else if (hasBecomeGet(source, verb)) {
         reply.status = kSeeOther;
         reply.error = QStringLiteral("The service didn't take the request, and named another page");
+    } else if (isPageForPeople(reply.body)) {
+        reply.error = QStringLiteral("A page for people came instead of the service's answer");
     }
     return reply;
 }

@@ -7,6 +7,23 @@
 
 #include <QPointer>
 
+namespace {
+
+// Taken at its word, an answer of another form would say that no device fits, and smart groups
+// would lose all their members.
+bool isWhole(const QVariantMap& answer, int offset)
+{
+    const QVariant values = answer.value(rest_keys::kValues);
+    const QVariantList rows = values.toList();
+    if (values.typeId() != QMetaType::QVariantList ||
+        (rows.isEmpty() && offset == 0 && answer.value(rest_keys::kFilterResults).toInt() > 0))
+        return false;
+    return std::ranges::all_of(
+        rows, [](const QVariant& row) { return row.typeId() == QMetaType::QVariantList; });
+}
+
+} // namespace
+
 QueryExecutor::QueryExecutor(const InventoryClient* client, QObject* parent)
     : QObject(parent), m_client(client ? *client : InventoryClient::instance())
 {
@@ -44,8 +61,7 @@ void QueryExecutor::onPage(Report report, const NetworkReply& reply)
 {
     const QPointer<QueryExecutor> self(this); // a receiver may delete us
     const QVariantMap answer = reply.json().toMap();
-    const QVariant values = answer.value(rest_keys::kValues);
-    if (reply.failed() || values.typeId() != QMetaType::QVariantList) {
+    if (reply.failed() || !isWhole(answer, report.offset)) {
         changeRunning(-1);
         if (self)
             emit error(reply.failed() ? reply.toString()
@@ -54,7 +70,7 @@ void QueryExecutor::onPage(Report report, const NetworkReply& reply)
         return;
     }
 
-    const QVariantList rows = values.toList();
+    const QVariantList rows = answer.value(rest_keys::kValues).toList();
     const PagedQueryResult page{int(rows.size()), rows};
     report.offset += page.rowCount;
     const bool isLast = report.pageSize < 0 || rows.isEmpty() ||

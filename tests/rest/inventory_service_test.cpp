@@ -168,7 +168,14 @@ TEST_F(InventoryService, EndsEachQueryOnce)
     executor.executeReport(withoutColumns, -1, "", true, true);
     EXPECT_EQ(*events, QStringList("Error while executing report: invalid report All devices"));
 
-    const QJsonObject failures[] = {{{"drop", true}}, {{"status", 500}}, {{"json", QJsonArray()}}};
+    const QJsonObject failures[] = {
+        {{"drop", true}},
+        {{"status", 500}},
+        {{"json", QJsonArray()}},
+        // None of these says that no client fits.
+        {{"json", QJsonObject{{"filter_results", 3}, {"values", QJsonArray()}}}},
+        {{"json", QJsonObject{{"values", QJsonArray{QJsonObject{{"zephtor_id", 1}}}}}}},
+    };
     for (const QJsonObject& failure : failures) {
         events->clear();
         companion.change(kExecute, failure);
@@ -176,6 +183,7 @@ TEST_F(InventoryService, EndsEachQueryOnce)
         ASSERT_TRUE(waitFor([&] { return events->size() == 3; }));
         EXPECT_EQ(events->mid(0, 2), QStringList({"running", "idle"}));
         EXPECT_NE(events->last(), "");
+        EXPECT_FALSE(events->last().startsWith("page"));
     }
 
     // An executor may go while its query is under way.

@@ -55,6 +55,7 @@ TEST_F(LastingCalls, ArriveWhateverTheServiceAnswersAtFirst)
         {{"drop", true}},
         {{"cut", true}},
         {{"status", 302}, {"headers", QJsonObject{{"Location", "/login"}}}},
+        {{"status", 203}, {"text", "\n<!DOCTYPE html><title>Under maintenance</title>"}},
     };
     for (const QJsonObject& answer : answers) {
         const auto name = "call" + QByteArray::number(&answer - answers);

@@ -20,7 +20,7 @@ void report(const PendingClients& clients, const Enrolled& devices)
         return;
     const NetworkReply reply =
         ZT::DjangoService::instance().postAutoEnrollDevices(devices, loadModelInfo());
-    if (reply.status / 100 == 2)
+    if (!reply.failed())
         logMessage(kLogInfo, "[EMM] Auto-enrollment successful.  Count enrolled: %1",
                    devices.devices_size());
     else

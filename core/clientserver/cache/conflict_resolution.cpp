@@ -73,7 +73,7 @@ void ConflictResolution::handleReply(const NetworkReply& reply, quint32 newRow)
 {
     logResolution(reply);
     std::erase_if(m_underWay, [&](const Conflict& one) { return one.newRow == newRow; });
-    if (reply.failed() && canPass(reply)) // the others would fare no better
+    if (reply.failed() && isServiceAway(reply)) // the others would fare no better
         m_waiting.clear();
     sendNext();
 }
