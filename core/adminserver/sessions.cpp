@@ -7,6 +7,7 @@
 #include "messaging/change_data_manager.h"
 #include "rest/clients.h"
 #include "rest/django_service.h"
+#include "rest/token_renewal.h"
 #include "runtime/log.h"
 #include "runtime/quit_flag.h"
 #include "runtime/try_again.h"
@@ -75,13 +76,17 @@ SessionState askAuthService(const QString& hash, QVariantMap& answer)
 
     NetworkReply reply = AuthRestClient::instance().checkSession(hash);
     // It may be us whom the service doesn't know any more.
-    if (reply.status == kUnauthorized || reply.status == kForbidden) {
+    if (isRefusalOfToken(reply.status)) {
         if (!renewOwnToken())
             return SessionState::Unclear;
         reply = AuthRestClient::instance().checkSession(hash);
+        // Nor by the token that the database has: that says nothing of the session.
+        if (isRefusalOfToken(reply.status) &&
+            isRefusalOfToken(ZT::DjangoService::instance().get(kLocksPath).status))
+            return SessionState::Unclear;
     }
     answer = reply.json().toMap();
-    if (!reply.failed() && !answer.isEmpty())
+    if (!reply.failed() && !answer.value("username").toString().isEmpty())
         return SessionState::Valid;
     logMessage(kLogDebug, "the auth service doesn't confirm a session: %1", reply.toString());
     switch (reply.status) {

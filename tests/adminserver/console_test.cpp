@@ -257,14 +257,21 @@ TEST(AdminConsole, HasASessionForAsLongAsTheAuthServiceSaysSo)
     server.system.startMessageBus();
     EXPECT_TRUE(has(bert, kUnknownSession));
 
-    // A refusal says nothing of a session when the server can't know whether its own token is good.
+    // A refusal says nothing of a session when it is the server that isn't known, by the token that
+    // the database has; nor when the server can't read that.
+    const char* const question = "POST auth/api/v1/check_session";
     const QString carl = server.openSession("carl");
     server.logOn(carl);
-    server.system.companion->change("POST auth/api/v1/check_session", {{"status", 403}});
-    server.system.database.run("ALTER TABLE public.ztauth_apptoken RENAME TO unreadable");
+    server.system.companion->change(question, {{"status", 403}});
+    server.system.companion->change("GET restrictions/*", {{"status", 403}});
+    const auto asked = server.system.companion->requests(question).size();
     server.system.stopMessageBus();
     server.system.startMessageBus();
+    ASSERT_TRUE(waitFor(
+        [&] { return server.system.companion->requests(question).size() > asked + 2; })); // again
+    server.system.database.run("ALTER TABLE public.ztauth_apptoken RENAME TO unreadable");
     ASSERT_TRUE(server.process.waitForLog("unable to get default token"));
+    server.system.companion->change("GET restrictions/*", {});
     EXPECT_TRUE(has(carl, kDone));
 }
 
@@ -287,4 +294,8 @@ TEST(AdminConsole, IsBelievedOnceTheServerHasReadItsOwnTokenAgain)
     ASSERT_EQ(questions.size(), 2);
     EXPECT_FALSE(QJsonDocument(questions[0]).toJson().contains("new token"));
     EXPECT_TRUE(QJsonDocument(questions[1]).toJson().contains("new token"));
+
+    // An answer that names nobody is no session.
+    server.system.companion->change(question, {{"json", QJsonObject{{"details", "Come back"}}}});
+    EXPECT_EQ(resultOf(server.connect("key")->ask(ZTS_ADMIN_REQUEST_LOGON)), kUnknownAdmin);
 }
