@@ -17,7 +17,8 @@ constexpr size_t kKeysPerDelete = 1000;
 constexpr std::chrono::seconds kUrlValidity = std::chrono::days(7);
 constexpr std::chrono::seconds kRenewalMargin = std::chrono::days(1);
 
-void batchDeleteObjects(const S3Connection& connection, std::span<const std::string> keys)
+// Gives what the service has refused, if anything: those that it keeps mustn't keep all others.
+std::string batchDeleteObjects(const S3Connection& connection, std::span<const std::string> keys)
 {
     std::string body =
         R"(<Delete xmlns="http://s3.amazonaws.com/doc/2006-03-01/"><Quiet>true</Quiet>)";
@@ -35,11 +36,11 @@ void batchDeleteObjects(const S3Connection& connection, std::span<const std::str
     std::vector<S3Answer::Element> refused = answer.elements("Error");
     if (answer.failed())
         throw std::runtime_error("Batch delete failed: " + answer.errorMessage);
-    if (!refused.empty())
-        throw std::runtime_error(fillText("Batch delete failed: %1 (%2; %3 keys in all)",
-                                          refused.front()["Message"], refused.front()["Key"],
-                                          refused.size())
-                                     .toStdString());
+    if (refused.empty())
+        return {};
+    return fillText("Batch delete failed: %1 (%2; %3 keys in all)", refused.front()["Message"],
+                    refused.front()["Key"], refused.size())
+        .toStdString();
 }
 
 // Sends a listing's request for one page after the other, and gives the elements named `item` of
@@ -91,9 +92,15 @@ void S3Client::deleteObjects(const std::vector<std::string>& keys)
     logMessage(kLogInfo, "[%1] Number of keys: %2", __func__, keys.size());
     if (keys.empty())
         return logMessage(kLogInfo, "No keys provided for batch delete.");
-    for (size_t done = 0; done < keys.size(); done += kKeysPerDelete)
-        batchDeleteObjects(*m_connection,
-                           {&keys[done], std::min(kKeysPerDelete, keys.size() - done)});
+    std::string refusal;
+    for (size_t done = 0; done < keys.size(); done += kKeysPerDelete) {
+        const std::string refused = batchDeleteObjects(
+            *m_connection, {&keys[done], std::min(kKeysPerDelete, keys.size() - done)});
+        if (refusal.empty())
+            refusal = refused;
+    }
+    if (!refusal.empty())
+        throw std::runtime_error(refusal);
     logMessage(kLogInfo, "Successfully deleted batch of %1 objects.", keys.size());
 }
 

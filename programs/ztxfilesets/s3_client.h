@@ -9,7 +9,8 @@ class AbstractS3Client {
 public:
     virtual ~AbstractS3Client() = default;
 
-    // In their order, a thousand at a time. Those before a failure stay deleted.
+    // In their order, a thousand at a time. What the service refuses keeps no other; those before
+    // another failure stay deleted.
     virtual void deleteObjects(const std::vector<std::string>& keys) = 0;
     virtual void getObject(const std::string& key, const std::string& destination) const = 0;
     virtual std::vector<std::string> listObjects() = 0;

@@ -257,6 +257,7 @@ TEST_F(Sync, DeletesForeignObjectsFromAllPages)
          {"body",
           "<DeleteResult><Error><Key>k</Key><Message>no</Message></Error></DeleteResult>"}});
     EXPECT_THAT(sync(), HasSubstr("Batch delete failed: no"));
+    EXPECT_EQ(relay->requests("delete").size(), 2);
     relay->removeRule();
     relay->forgetRequests();
     ASSERT_EQ(sync(), "");
