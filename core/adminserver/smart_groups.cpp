@@ -49,6 +49,9 @@ void startSmartGroups(msg::nats::MessagingController& controller)
     msg::nats::subscribe(controller, {{}, {}, nats_subjects::kServerServerFilterDataChanged},
                          &AdminTimer::instance(),
                          [&rebuild](const msg::Message&) { rebuild.markFilterDataChanged(); });
+    // Notices got lost while there was no connection.
+    QObject::connect(&controller, &msg::nats::MessagingController::connected,
+                     &AdminTimer::instance(), [&rebuild] { rebuild.markFilterDataChanged(); });
     IntegratedInventoryInquirer::instance().setRefreshPeriod(storedRefreshPeriod());
     QObject::connect(&ZT::IOSExpressionDataRetrieval::instance(),
                      &ZT::IOSExpressionDataRetrieval::newDeviceList, &AdminTimer::instance(), [] {

@@ -71,21 +71,46 @@ void writeClones(const ZT::DatabaseConnectionPtr& connection, ucgid_t group,
     }
 }
 
+// Those of the groups that have lost clones since they were written. A client that is deleted takes
+// its own along, and may come back under its id before anybody has missed it.
+std::vector<ucgid_t> groupsWithoutSomeClones(const ZT::DatabaseConnectionPtr& connection,
+                                             const std::vector<ucgid_t>& groups,
+                                             const EvaluationResults& results)
+{
+    std::vector<ucgid_t> found;
+    if (groups.empty())
+        return found;
+    std::vector<size_t> sizes;
+    for (const ucgid_t group : groups)
+        sizes.push_back(results.at(group).members.size());
+    ZT::DatabaseQuery query(connection,
+                            "SELECT g.id FROM unnest(?::bigint[], ?::bigint[]) g (id, members) "
+                            "WHERE members > (SELECT count(*) FROM admin.user_clone_group c "
+                            "  WHERE c.parent_id = g.id AND c.type = ?)");
+    query.bindValues(ZT::idArray(groups), ZT::idArray(sizes), int(ItemType::Clone));
+    while (query.next())
+        found.push_back(query.valueULongLong(0));
+    return found;
+}
+
 // Groups that are gone are taken out of `results`.
 SmartFilterChanges dbObjectsSmartFilterMatchResult(const ZT::DatabaseConnectionPtr& connection,
                                                    EvaluationResults& results,
                                                    const EvaluationResults& written)
 {
     logMessage(kLogDebug, "dbObjectsSmartFilterMatchResult: ENTER");
-    std::vector<ucgid_t> differing;
+    std::vector<ucgid_t> differing, unchanged;
     for (const auto& [group, result] : results) {
         const auto old = written.find(group);
         // With another filter it has been an ordinary group meanwhile, whose clones anybody
         // changes.
-        if (old == written.end() || old->second.filterId != result.filterId ||
-            old->second.members != result.members)
-            differing.push_back(group);
+        const bool differs = old == written.end() || old->second.filterId != result.filterId ||
+                             old->second.members != result.members;
+        (differs ? differing : unchanged).push_back(group);
     }
+    for (const ucgid_t group : groupsWithoutSomeClones(connection, unchanged, results))
+        differing.push_back(group);
+    std::ranges::sort(differing);
     const std::unordered_set<ucgid_t> held = holdSmartGroups(connection, differing);
     SmartFilterChanges changes;
     for (const ucgid_t group : differing) {

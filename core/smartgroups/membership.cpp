@@ -37,6 +37,20 @@ std::vector<ucgid_t> without(const std::vector<ucgid_t>& ids, const std::vector<
     return rest;
 }
 
+void insertMembers(const ZT::DatabaseConnectionPtr& connection, quint32 filterId, ucgid_t group,
+                   const std::vector<ucgid_t>& ids, const std::vector<qint64>& matchTimes)
+{
+    ZT::DatabaseQuery insert(connection,
+                             "INSERT INTO admin.smart_group_membership "
+                             "(smart_filter_id, smart_group_ucg_id, match_datetime, member_ucg_id) "
+                             "SELECT ?::integer, ?::bigint, to_timestamp(time), id "
+                             "FROM unnest(?::bigint[], ?::bigint[]) m (id, time) "
+                             "ON CONFLICT DO NOTHING");
+    insert.bindValues(filterId, nullableIdVariant(group), ZT::idArray(ids),
+                      ZT::idArray(matchTimes));
+    insert.exec();
+}
+
 } // namespace
 
 QList<SmartFilterMatch> SmartGroupCache::fetchSmartFilterMatchesByUCGID(ucgid_t client) const
@@ -120,6 +134,25 @@ SmartGroupCache::publishedGroups(const ZT::DatabaseConnectionPtr& connection, co
 void SmartGroupCache::readSmartFilterCopyUcgIds(const ZT::DatabaseConnectionPtr& connection)
 {
     m_groups.set(publishedGroups(connection, *m_groups.get()));
+    restoreMembers(connection);
+}
+
+// The stored members go with their filter's row, and an update may have made all rows anew. Devices
+// would keep their groups until a restart, and then lose those whose reports are late.
+void SmartGroupCache::restoreMembers(const ZT::DatabaseConnectionPtr& connection) const
+{
+    const auto groups = m_groups.get();
+    ZT::DatabaseQuery emptied(connection,
+                              "SELECT id FROM admin.smart_filter_copy f WHERE NOT EXISTS ("
+                              "SELECT FROM admin.smart_group_membership "
+                              "WHERE smart_filter_id = f.id)");
+    while (emptied.next()) {
+        const auto group = groups->find(emptied.valueUInt(0));
+        if (group == groups->end() || group->second.members->ids.empty())
+            continue;
+        const auto& [smartGroup, members] = group->second;
+        insertMembers(connection, group->first, smartGroup, members->ids, members->matchTimes);
+    }
 }
 
 SmartGroupCache::Clients
@@ -187,17 +220,9 @@ void SmartGroupCache::writeGroup(const ZT::DatabaseConnectionPtr& connection,
     const Members& old = *group.members;
     const std::vector<ucgid_t> joined = without(result.members, old.ids);
     const std::vector<ucgid_t> left = without(old.ids, result.members);
-    if (!joined.empty()) {
-        ZT::DatabaseQuery insert(
-            connection,
-            "INSERT INTO admin.smart_group_membership "
-            "(smart_filter_id, smart_group_ucg_id, match_datetime, member_ucg_id) "
-            "SELECT ?::integer, ?::bigint, to_timestamp(?::bigint), unnest(?::bigint[]) "
-            "ON CONFLICT DO NOTHING");
-        insert.bindValues(result.filterId, nullableIdVariant(group.smartGroupUcgId), now,
-                          ZT::idArray(joined));
-        insert.exec();
-    }
+    if (!joined.empty())
+        insertMembers(connection, result.filterId, group.smartGroupUcgId, joined,
+                      std::vector<qint64>(joined.size(), now));
     if (!left.empty()) {
         ZT::DatabaseQuery remove(connection,
                                  "DELETE FROM admin.smart_group_membership "

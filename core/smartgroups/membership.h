@@ -42,6 +42,7 @@ private:
     using Groups = std::map<quint32, Group>; // by filter
 
     static Groups publishedGroups(const ZT::DatabaseConnectionPtr& connection, const Groups& known);
+    void restoreMembers(const ZT::DatabaseConnectionPtr& connection) const;
     static std::vector<EvaluationResult> supersededFilters(const Groups& groups,
                                                            const EvaluationResults& results);
     void writeGroup(const ZT::DatabaseConnectionPtr& connection, const EvaluationResult& result,

@@ -562,6 +562,18 @@ TEST_F(Schedule, ANewModelComesWithItsMembers)
     EXPECT_EQ(work(), "1:102 2:101");
 }
 
+TEST_F(Schedule, StoredMembersOutlastAnUpdateThatMakesTheFiltersAnew)
+{
+    answer("a", {101});
+    publish(smartGroup(1, allOf({inReport("a")})));
+    ASSERT_EQ(start(), FirstPass::Done);
+    ASSERT_EQ(work(), "1:101");
+    const QString rows = "SELECT string_agg(m::text, ' ') FROM admin.smart_group_membership m";
+    const std::string before = read(rows);
+    publish("DELETE FROM admin.smart_filter_copy;");
+    EXPECT_EQ(read(rows), before);
+}
+
 TEST_F(Schedule, GroupsKeepTheirMembersWhileTheirRulesCannotBeRead)
 {
     const QByteArray isLinux = allOf({rule("client_platform", "is", "L")});
@@ -951,6 +963,16 @@ TEST_F(Rebuild, ClonesThatARevertHasTakenAwayComeBack)
     database.run("DELETE FROM admin.user_clone_group WHERE type = 15");
     rebuild.forgetWrittenMembership();
     EXPECT_EQ(rebuildLater(), "1:101,102");
+}
+
+TEST_F(Rebuild, AMemberThatComesBackUnderItsIdGetsItsCloneAgain)
+{
+    database.run(mobileClient(104, 24, "LAB-Pad") + smartGroup(1, kLab));
+    ASSERT_TRUE(check());
+    merge();
+    database.run("DELETE FROM admin.user_clone_group WHERE 104 IN (id, original_id);"
+                 "INSERT INTO admin.user_clone_group (id, type, name) VALUES (104, 24, 'LAB-Pad')");
+    EXPECT_EQ(rebuildLater(), "1:101,102,104");
 }
 
 TEST_F(Rebuild, NothingIsMergedEarlyOrForAGroupThatIsGone)
