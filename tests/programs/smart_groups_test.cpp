@@ -257,7 +257,7 @@ TEST(SmartGroups, ConsolesAndDevicesAgreeWhileModelsChangeAndReportsAreLate)
     bothShow("6:101");
 }
 
-TEST(SmartGroups, NoticesBringOtherUserNamesAndPeriods)
+TEST(SmartGroups, NoticesBringOtherUserNamesPeriodsAndProxies)
 {
     if (!inOwnFolders(Network::Own))
         return;
@@ -318,9 +318,12 @@ TEST(SmartGroups, NoticesBringOtherUserNamesAndPeriods)
     preferences.mutable_mdm()->set_smart_group_inventory_refresh_period(15);
     preferences.mutable_mdm()->set_fast_smart_group_inventory_refresh_period(2);
     DB_Preferences::updateToDB(system.database.connection(), preferences);
-    EXPECT_TRUE(announceUntil(
-        [] { announce(nats_subjects::kServerMdmConfigChanged); },
-        [&] { return server.log().contains("evaluated every 15 minutes, fast ones every 2"); }));
+    EXPECT_TRUE(announceUntil([] { announce(nats_subjects::kServerMdmConfigChanged); },
+                              [&] {
+                                  const QByteArray log = server.log();
+                                  return log.contains("every 15 minutes, fast ones every 2") &&
+                                         log.count("Network proxy will use") > 1;
+                              }));
 }
 
 TEST(SmartGroups, ConsolesSeeClonesComeAndGoAndConvertGroups)
@@ -335,6 +338,7 @@ TEST(SmartGroups, ConsolesSeeClonesComeAndGoAndConvertGroups)
     database.run(desktopClient(101, "LAB-1") + desktopClient(102, "LAB-2") +
                  smartGroup(7, kLab, true) + smartGroup(8, allOf({})) + smartGroup(9, allOf({})) +
                  "UPDATE admin.user_clone_group SET flags = 3 WHERE id = 8;"
+                 "UPDATE admin.user_clone_group SET serial_or_mac = 'C02' WHERE id = 102;"
                  "DELETE FROM admin.smart_filter WHERE id = 9;"
                  "INSERT INTO admin.auto_enrolled_device VALUES (102), (555);"
                  "INSERT INTO admin.admin_ucg_permissions VALUES (5, 7, 2)");
@@ -344,6 +348,7 @@ TEST(SmartGroups, ConsolesSeeClonesComeAndGoAndConvertGroups)
     EXPECT_EQ(packets[0].change_type(), ZTS_NEW_AUTOADD_USERS);
     ASSERT_EQ(packets[0].ucg_data_size(), 1);
     EXPECT_EQ(packets[0].ucg_data(0).name(), "LAB-2");
+    EXPECT_EQ(packets[0].ucg_data(0).serialormac(), "C02");
     EXPECT_EQ(packets[1].change_type(), ZTS_CLONE_BATCH_CREATE);
     ASSERT_EQ(packets[1].ucg_data_size(), 2);
     const UserClientGroupCloneData clone = packets[1].ucg_data(0);

@@ -117,7 +117,8 @@ void bulkDBUserClientGroupData(
             ZT::DatabaseQuery query(
                 connection,
                 "SELECT c.id, c.parent_id, c.original_id, c.type, c.flags, c.name, c.comment, "
-                "c.state, p.permissions, m.udid, u.unique_machine_id, u.id IS NOT NULL "
+                "c.state, p.permissions, m.udid, u.unique_machine_id, u.id IS NOT NULL, "
+                "c.serial_or_mac "
                 "FROM admin.user_clone_group c "
                 "LEFT JOIN admin.mobile_client_info m ON m.ucg_id = c.id "
                 "LEFT JOIN admin.admin_ucg_permissions p ON p.ucg_id = c.id AND p.admin_id = 0 "
@@ -127,6 +128,7 @@ void bulkDBUserClientGroupData(
                 gpb_server::UserClientGroupCloneData& item = *records.at(query.valueULongLong(0));
                 readItem(query, item);
                 item.set_permissions(query.valueInt(8));
+                item.set_serialormac(query.valueStdString(12));
                 if (const std::string udid = query.valueStdString(9); !udid.empty())
                     setDeviceId(item, udid, false);
                 else if (const std::string machineId = query.valueStdString(10); !machineId.empty())
