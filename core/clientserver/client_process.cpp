@@ -144,6 +144,9 @@ void followModelUpdates(ZTServerApplication& application,
             } else if (message.subject == nats_subjects::kServerUpdateModelFinished) {
                 noteModelUpdate(!message.data.isEmpty());
                 ZT::SslServer::instance().pauseAccepting(false);
+            } else if (message.subject == nats_subjects::kServerRevertModel) {
+                // After a restart devices see names and categories that aren't published yet.
+                noteModelUpdate(!message.data.isEmpty());
             }
         },
         Qt::DirectConnection);
