@@ -280,6 +280,12 @@ TEST(AdminConsole, IsBelievedOnceTheServerHasReadItsOwnTokenAgain)
     if (!inOwnFolders(Network::Own))
         return;
     AdminServer server;
+    const char* const question = "POST auth/api/v1/check_session";
+    server.system.companion->change(question, {{"status", 401}});
+    // Meanwhile the server reads the token that it wants at the start: there is none.
+    EXPECT_EQ(resultOf(server.connect("key")->ask(ZTS_ADMIN_REQUEST_LOGON)), kUnknownAdmin);
+    const qsizetype earlier = server.system.companion->requests(question).size();
+
     server.system.database.run(
         "INSERT INTO public.ztauth_user (id, username, is_superuser) VALUES (2, 'ztadmin', true)");
     ZT::DatabaseQuery token(ZT::DatabaseMgr::getConnection(),
@@ -287,10 +293,8 @@ TEST(AdminConsole, IsBelievedOnceTheServerHasReadItsOwnTokenAgain)
                             "VALUES (2, ?, true)");
     token.addBindValue(encryptUsingDBEncryptionKey("new token"));
     token.exec();
-    const char* const question = "POST auth/api/v1/check_session";
-    server.system.companion->change(question, {{"status", 401}});
     EXPECT_EQ(resultOf(server.connect("key")->ask(ZTS_ADMIN_REQUEST_LOGON)), kUnknownAdmin);
-    const QList<QJsonObject> questions = server.system.companion->requests(question);
+    const QList<QJsonObject> questions = server.system.companion->requests(question).mid(earlier);
     ASSERT_EQ(questions.size(), 2);
     EXPECT_FALSE(QJsonDocument(questions[0]).toJson().contains("new token"));
     EXPECT_TRUE(QJsonDocument(questions[1]).toJson().contains("new token"));

@@ -235,10 +235,10 @@ TEST_F(Lifecycle, KeepsAValidCertificateThatCannotBeRenewed)
     } cases[] = {
         {"--days=150", {{"status", 503}}, "renew503 fetch400"},
         {"--days=150 --san=", {{"status", 503}}, "renew503 fetch400"},
-        {"--days=150", {{"text", "<html>Please log on</html>"}}, "renew"},
+        {"--days=150", {{"text", "Please log on"}}, "renew"},
         {"--days=150", {{"file", "console.crt"}}, "renew"},
         {"--days=150", {{"days", -1}}, "renew"},
-        {"--key=P-384", {{"text", "<html>Please log on</html>"}}, "renew"},
+        {"--key=P-384", {{"text", "Please log on"}}, "renew"},
     };
     for (const auto& row : cases) {
         companion.change(kRenew, row.answer);
