@@ -171,7 +171,7 @@ void changeFolder(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr
         requireTargetFolder(connection, parentId);
     requiredFolder(connection, folderId);
     if (isMove) {
-        if (folderId == kRootFolder ||
+        if (folderId < kFirstOrdinaryFolder || // every fileset hangs in these
             dbFoldersGetFoldersWithParentRecursive(connection, {folderId}).contains(parentId))
             throw ZT::RequestFailure(kWrongParameter);
         dbFoldersChangeParentID(connection, folderId, parentId);

@@ -274,6 +274,7 @@ TEST_F(Content, RequestsThatAreRefusedChangeNothing)
         {ZTS_CHANGE_FOLDER, {a, 0}, {}, kWrongParameter},
         {ZTS_CHANGE_FOLDER, {a, a}, {}, kWrongParameter},
         {ZTS_CHANGE_FOLDER, {a, b}, {}, kWrongParameter},
+        {ZTS_CHANGE_FOLDER, {141, a}, {}, kWrongParameter},
         {ZTS_CHANGE_FOLDER, {b, 99}, junk, kInvalidParameter},
         {ZTS_SET_FOLDER_ATTRIBUTES, {x}, someAcl(), kItemNotFound},
         {ZTS_SET_MULTI_FILE_MODE, {99, 0777, 0, 0, none, app}, {}, kItemNotFound},
