@@ -98,11 +98,26 @@ bool dbFilesetRevisionDelete(const ZT::DatabaseConnectionPtr& connection, quint3
                        "UNION ALL SELECT association_id FROM admin.association_fileset_revision "
                        "WHERE fileset_revision_id = ?",
                        revisionId, revisionId, revisionId);
+            // Also when the console names one that a second administrator has just deleted: the
+            // last revision would go unawares.
             const bool needsSuccessor =
-                exists("SELECT o.id FROM admin.fileset_revision r JOIN admin.fileset_revision o "
-                       "USING (fileset_id) WHERE r.id = ? AND r.is_default AND o.id <> r.id",
+                exists("SELECT r.id FROM admin.fileset_revision r WHERE r.id = ? AND r.is_default "
+                       "AND (?::bigint NOT IN (0, r.id) OR EXISTS (SELECT FROM "
+                       "admin.fileset_revision o WHERE o.fileset_id = r.fileset_id "
+                       "AND o.id <> r.id))",
+                       revisionId, successorId);
+            // The last one, while clients or other filesets still get the default one.
+            const bool isMissed =
+                exists("SELECT r.id FROM admin.fileset_revision r "
+                       "JOIN admin.fileset f ON f.id = r.fileset_id WHERE r.id = ? "
+                       "AND NOT EXISTS (SELECT FROM admin.fileset_revision o "
+                       "  WHERE o.fileset_id = f.id AND o.id <> r.id) "
+                       "AND (EXISTS (SELECT FROM admin.fileset_dependencies d "
+                       "  WHERE d.fileset_dependency_id = f.id AND d.fileset_revision_id <> r.id) "
+                       "OR EXISTS (SELECT FROM admin.association a WHERE a.fileset_or_group_id = "
+                       "  ANY(string_to_array(f.path::text, '.')::bigint[])))",
                        revisionId);
-            if (isNamed ||
+            if (isNamed || isMissed ||
                 (needsSuccessor &&
                  changeRows(connection,
                             "UPDATE admin.fileset_revision SET is_default = TRUE, "

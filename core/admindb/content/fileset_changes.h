@@ -30,7 +30,8 @@ IDSet dbFilesTouchAllFilesetRevisionsWithFolderTrees(const ZT::DatabaseConnectio
                                                      const IDSet& folderIds);
 
 // With its files. When it is the default one of several, `successorId` becomes that. False, with
-// nothing deleted, when that is no other revision of the same fileset, or when an association or
-// another revision's dependency names this one.
+// nothing deleted, when that is no other revision of the same fileset, when an association or
+// another revision's dependency names this one, or when it is the last one and they name the
+// fileset.
 [[nodiscard]] bool dbFilesetRevisionDelete(const ZT::DatabaseConnectionPtr& connection,
                                            quint32 revisionId, qint64 successorId);

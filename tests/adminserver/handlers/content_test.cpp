@@ -632,8 +632,36 @@ TEST_F(Content, ARevisionStaysAsLongAsOthersRelyOnIt)
                           other, app, later));
     EXPECT_EQ(remove(), kDone);
     EXPECT_EQ(database.read("SELECT count(*) FROM admin.fileset_dependencies"), "1");
-    // The last one may go.
-    EXPECT_EQ(admin.ask(ZTS_DELETE_FILESET_REVISION, {app, app}).result, kDone);
+}
+
+TEST_F(Content, TwoAdministratorsCantDeleteARevisionEachAndLoseTheFileset)
+{
+    create(app, {"x"});
+    const auto remove = [&](quint32 successor) {
+        return admin
+            .ask(ZTS_DELETE_FILESET_REVISION, {app, app},
+                 fillText(R"({"previous_default_revision_id": %1})", successor).toUtf8())
+            .result;
+    };
+    ASSERT_EQ(admin.ask(ZTS_DELETE_FILESET_REVISION, {app, later}).result, kDone);
+    EXPECT_EQ(remove(later), kWrongParameter) << "somebody still sees it";
+    EXPECT_EQ(filesOf(database, app).size(), 1);
+
+    const QString group = "INSERT INTO admin.fileset_clone_group (id, name) VALUES (900, 'G');"
+                          "UPDATE admin.fileset SET parent_id = 900 WHERE id = %1;";
+    database.run(fillText(group, app));
+    for (const quint32 target : {app, 900u}) {
+        database.run(fillText("INSERT INTO admin.association (user_group_id, fileset_or_group_id) "
+                              "VALUES (3, %1)",
+                              target));
+        EXPECT_EQ(remove(0), kWrongParameter) << target;
+        database.run("DELETE FROM admin.association");
+    }
+    database.run(
+        fillText("INSERT INTO admin.fileset_dependencies VALUES (%1, %2, NULL, 0)", other, app));
+    EXPECT_EQ(remove(0), kWrongParameter) << "needed by another fileset";
+    database.run("DELETE FROM admin.fileset_dependencies");
+    EXPECT_EQ(remove(0), kDone) << "nobody misses it";
 }
 
 TEST_F(Content, ScriptsAreEmbeddedAndGetIdsInTheirOrder)
