@@ -28,21 +28,27 @@ std::optional<DB_LDAPServer> storeDirectoryServers(const ZT::DatabaseConnectionP
 {
     std::optional<DB_LDAPServer> loginServer;
     QList<qint64> kept;
+    bool hasNewSource = false;
     for (const gpb_server::LDAPServer& sent : preferences.ldapserver()) {
         DB_LDAPServer server = DB_LDAPServer::fromMessage(sent);
         server.updateToDB(connection);
         kept.append(server.id);
-        if (!loginServer && preferences.has_ldap_auth_server_id() &&
-            preferences.ldap_auth_server_id() == sent.id())
+        const bool isForLogins = !loginServer && preferences.has_ldap_auth_server_id() &&
+                                 preferences.ldap_auth_server_id() == sent.id();
+        if (isForLogins)
             loginServer = server;
+        hasNewSource = hasNewSource || (server.id != sent.id() &&
+                                        (!isForLogins || preferences.extract_from_ldap_auth()));
     }
     if (loginServer)
         preferences.set_ldap_auth_server_id(loginServer->id);
     dbLdapServersDeleteOthers(connection, kept);
     if (kept.isEmpty())
         DB_LDAPExtract::deleteAll(connection);
-    else
+    else if (!hasNewSource)
         DB_LDAPExtract::deleteRowsOfRemovedServers(connection, kept, true);
+    // Else the new one takes the place of another, maybe of the same domain: until its first import
+    // replaces the extract, smart groups keep the members that they have by the old one.
     return loginServer;
 }
 

@@ -149,6 +149,12 @@ TEST(SavedPreferences, ReachTheDatabaseTheServicesAndTheClientServer)
     fewer.mutable_ldapserver()->DeleteSubrange(0, 1);
     ASSERT_EQ(office.save(fewer), kDone);
     EXPECT_EQ(office.database.read(extracts), "1");
+    // But groups keep their members until the first import of one that takes its place.
+    Preferences replaced = fewer;
+    replaced.clear_ldap_auth_server_id();
+    replaced.mutable_ldapserver(0)->set_id(-1);
+    ASSERT_EQ(office.save(replaced), kDone);
+    EXPECT_EQ(office.database.read(extracts), "1");
     ASSERT_EQ(office.save(""), kDone);
     EXPECT_EQ(office.database.read(extracts), "0");
     EXPECT_EQ(office.requests(kLoginServer).last()["verb"], "DELETE");
