@@ -75,9 +75,17 @@ TEST(DeviceEnrolment, ConflictsAndAndroidDevicesGoToTheServices)
     fleet.start();
 
     const char* const kResolve = "POST auth/api/v1/client/solve_enrollment_request_conflict";
-    fleet.ask(kTls, "new", "Z2BL client_name=LAB-ONE fingerprint=machine-new root_free_space=1");
+    const auto logOn = [&] {
+        fleet.ask(kTls, "new",
+                  "Z2BL client_name=LAB-ONE fingerprint=machine-new root_free_space=1");
+    };
+    // While the newcomer's group is gone, the known client stays.
+    fleet.database.run("UPDATE admin.user_clone_group SET id = 13 WHERE id = 12");
+    logOn();
     EXPECT_TRUE(fleet.comesTo("SELECT id FROM admin.user WHERE new_user_flag = 1", "1"));
-    ASSERT_TRUE(waitFor([&] { return !fleet.companion->requests(kResolve).isEmpty(); }));
+    fleet.database.run("UPDATE admin.user_clone_group SET id = 12 WHERE id = 13");
+    logOn();
+    ASSERT_TRUE(fleet.cyclesUntil([&] { return !fleet.companion->requests(kResolve).isEmpty(); }));
     EXPECT_EQ(fleet.companion->requests(kResolve)[0]["body"].toString().toStdString(),
               R"({"is_auto_resolution":true,"parent_id":12,"resolution_type":2,)"
               R"("users":[{"new_user_id":1,"old_user_id":101}]})");
@@ -108,6 +116,7 @@ TEST(DeviceEnrolment, ConflictsAndAndroidDevicesGoToTheServices)
             : QByteArray::fromBase64(report["body_base64"].toString().toLatin1()).toStdString()));
     EXPECT_EQ(devices.enterprise_name(), "Works");
     EXPECT_EQ(devices.devices_size(), 4);
+    EXPECT_EQ(fleet.companion->requests(kResolve).size(), 1);
 }
 
 TEST(DeviceEnrolment, AConflictThatIsBeingResolvedKeepsItsMachine)

@@ -91,7 +91,7 @@ public:
             [&](auto some) { enrolComputers(m_context, *group, m_state, some); }, "enrolment",
             shortName);
         noteEnrolled(joining, group.value_or(0));
-        resolveConflicts(judged);
+        resolveConflicts(judged, group.has_value());
     }
 
     void finish()
@@ -173,9 +173,13 @@ private:
         dbAddCachedClients(m_connection, ids, m_clients);
     }
 
-    void resolveConflicts(const std::vector<Judged>& newcomers)
+    void resolveConflicts(const std::vector<Judged>& newcomers, bool hasGroup)
     {
         const auto type = m_preferences->committed_auto_conflict_resolution_type();
+        // In a group that is gone nobody would see who takes the known client's place.
+        if (type == gpb_server::kConflictResolutionRemoveOld && !hasGroup &&
+            m_preferences->has_committed_auto_add_new_desktop_clients())
+            return;
         std::vector<Conflict> conflicts;
         for (const auto& [computer, verdict, joins, hasLoggedOn] : newcomers) {
             if (verdict.kind == NewcomerVerdict::Conflict && hasLoggedOn && computer.row != 0 &&
