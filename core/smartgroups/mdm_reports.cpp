@@ -5,6 +5,7 @@
 #include "proto/messages.h"
 #include "rest/clients.h"
 #include "rest/django_service.h"
+#include "rest/lasting_calls.h"
 #include "runtime/log.h"
 #include "runtime/names/object_types.h"
 #include "runtime/text/text_forms.h"
@@ -30,15 +31,16 @@ QString listOf(const Clients& ids)
     return joinNumbers(std::set(ids.begin(), ids.end()), ",");
 }
 
-// The web application needs its time for each. Those whose report has failed come in twenty pieces,
-// so that a device that it doesn't take is soon alone, however often it is refused.
+// The web application needs its time for each. Those whose report has failed come in so many
+// pieces, so that devices that it doesn't take are soon alone, however often they are refused.
 template <typename Devices, typename Use>
-void forEachPiece(const Devices& devices, const Clients& failed, Use use)
+void forEachPiece(const Devices& devices, const Clients& failed, size_t piecesOfFailed, Use use)
 {
     constexpr size_t kDevicesOfPiece = 1000;
     const auto hasFailed = [&](const auto& device) { return failed.contains(device.first); };
     const size_t failedCount = size_t(std::ranges::count_if(devices, hasFailed));
-    const size_t sizes[] = {kDevicesOfPiece, std::min(failedCount / 20 + 1, kDevicesOfPiece)};
+    const size_t sizes[] = {kDevicesOfPiece,
+                            std::min(failedCount / piecesOfFailed + 1, kDevicesOfPiece)};
     Devices pieces[2];
     for (const auto& device : devices) {
         const bool which = hasFailed(device);
@@ -111,6 +113,7 @@ void MembershipReports::sendSmartGroupUpdatesToMDM(const ZT::DatabaseConnectionP
         updateAndroidSmartGroups(android, failed, cache, modelNumber);
     if (const Devices& apple = devices[ItemType::IosClient]; !apple.empty())
         reportIOSSmartGroups(apple, failed, cache);
+    m_piecesOfFailed = kFewPieces;
     sendNextPiece();
     reportCount("desktop", desktops);
     logMessage(kLogTrace, "Requesting update for Auxiliary Association matView. [%1]",
@@ -139,7 +142,7 @@ void MembershipReports::updateAndroidSmartGroups(const Devices& devices, const C
                                                  const SmartGroupCache& cache, quint32 modelNumber)
 {
     SmartGroupCache::MemberSnapshot groups = cache.memberSnapshot(idsOf(devices));
-    forEachPiece(devices, failed, [&](const Devices& some) {
+    forEachPiece(devices, failed, m_piecesOfFailed, [&](const Devices& some) {
         QVariantMap report;
         for (const auto& [id, udid] : some)
             report.insert(QString::number(id), QVariantList(groups[id].begin(), groups[id].end()));
@@ -156,7 +159,7 @@ void MembershipReports::reportIOSSmartGroups(const Devices& devices, const Clien
 {
     SmartGroupCache::MemberSnapshot groups = cache.memberSnapshot(idsOf(devices));
     reportCount("ios", qint64(groups.size()));
-    forEachPiece(devices, failed, [&](const Devices& some) {
+    forEachPiece(devices, failed, m_piecesOfFailed, [&](const Devices& some) {
         zt_rest_server::DeviceSmartGroupsList report;
         for (const auto& [id, udid] : some) {
             zt_rest_server::DeviceSmartGroups& entry = *report.add_groups();
@@ -184,6 +187,8 @@ void MembershipReports::onPieceAnswered(const NetworkReply& reply)
     if (reply.failed()) {
         const Piece& piece = m_pieces.front();
         m_failed.insert(piece.devices.begin(), piece.devices.end());
+        if (!isServiceAway(reply))
+            m_piecesOfFailed = kManyPieces;
         m_failure = fillText("%1 devices: %2", piece.kind, reply.toString());
     }
     m_pieces.pop_front();

@@ -63,6 +63,9 @@ private:
     Devices m_told; // with the ids under which they were reported last
     SmartGroupCache::Clients m_changed;
     SmartGroupCache::Clients m_failed;
+    // A refusal comes at once. An answer that doesn't come may take minutes each time.
+    static constexpr size_t kFewPieces = 20, kManyPieces = 100;
+    size_t m_piecesOfFailed = kFewPieces;
     QString m_failure;          // the last one, for the log
     std::deque<Piece> m_pieces; // the first is under way
     RetryPause m_pause;

@@ -737,14 +737,20 @@ TEST_F(Schedule, TheWebApplicationHearsOfAllDevicesThenOfChangesAndAgainAfterAFa
     companion.change(kEmmReports, {});
 }
 
-TEST_F(Schedule, TheWebApplicationHearsOfAllDevicesButTheOneThatItRefuses)
+TEST_F(Schedule, TheWebApplicationHearsOfAllDevicesButThoseThatItRefuses)
 {
     QFile::remove(s_ca->path("requests.jsonl"));
-    QFile others(s_ca->path("of-None")); // there is no answer to a report that names 107
-    ASSERT_TRUE(others.open(QIODevice::WriteOnly));
-    companion.change(kEmmReports, {{"file", "of-$107"}});
-    publish(mobileClient(106, 38, "LAB-Droid") + mobileClient(107, 38, "Droid") +
-            smartGroup(1, kLab));
+    // There is an answer only to a report that names none of these.
+    QString devices, answer = "of-", others = "of-";
+    for (int id = 107; id < 147; ++id) {
+        devices += mobileClient(id, 38, "Droid");
+        answer += fillText("$%1", id);
+        others += "None";
+    }
+    QFile file(s_ca->path(others));
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    companion.change(kEmmReports, {{"file", answer}});
+    publish(mobileClient(106, 38, "LAB-Droid") + devices + smartGroup(1, kLab));
     ASSERT_EQ(start(), FirstPass::Done);
     EXPECT_TRUE(waitFor([&] {
         work();
