@@ -62,17 +62,30 @@ bool differInProxies(const Preferences& one, const Preferences& other)
                                bytes);
 }
 
-// Administrators log on by way of the web application: at a mistyped address nobody could correct
-// it any more.
+// Consoles may trust another certificate than we do, and find other pages.
+bool hasServiceForConsoles(const gpb_server::MdmServerConfiguration& server)
+{
+    const RestClient candidate(QString::fromStdString(server.host()), server.server_ssl_port(), {});
+    const NetworkReply reply =
+        candidate.call({.verb = "GET", .path = {}, .timeout = kCheckTimeout});
+    return reply.status != 0 || reply.errorNumber == QNetworkReply::SslHandshakeFailedError;
+}
+
+// Administrators log on by way of the web application, their consoles at one port, and we ask about
+// their sessions at the other: at a mistyped address nobody could correct it any more.
 void refuseDeadAddress(const gpb_server::MdmServerConfiguration& current,
                        const gpb_server::MdmServerConfiguration& wanted)
 {
-    if ((wanted.host() == current.host() && wanted.admin_ssl_port() == current.admin_ssl_port()) ||
-        isWebApplicationAt(wanted))
-        return;
-    logMessage(kLogFatal, "No web application answers at %1:%2, the preferences stay as they are",
-               wanted.host(), wanted.admin_ssl_port());
-    throw ZT::RequestFailure(admin_result::kWrongParameter);
+    const auto requireAnswer = [&](int port, int currentPort, const auto& answers) {
+        if ((wanted.host() == current.host() && port == currentPort) || answers(wanted))
+            return;
+        logMessage(kLogFatal,
+                   "No web application answers at %1:%2, the preferences stay as they are",
+                   wanted.host(), port);
+        throw ZT::RequestFailure(admin_result::kWrongParameter);
+    };
+    requireAnswer(wanted.admin_ssl_port(), current.admin_ssl_port(), isWebApplicationAt);
+    requireAnswer(wanted.server_ssl_port(), current.server_ssl_port(), hasServiceForConsoles);
 }
 
 void applyPreferencesLater(ZT::AdminRequestData& request, Preferences saved,

@@ -171,8 +171,10 @@ TEST(SavedPreferences, CountByTheirCommitAlone)
     EXPECT_EQ(resultOf(office.console->ask(ZTS_ADMIN_SET_PREFERENCES, {}, "\xff")),
               kInvalidParameter);
     // Nobody could log on any more.
-    EXPECT_EQ(office.save("bandwidthLimit: 5 mdm { host: 'localhost' admin_ssl_port: 1 }"),
-              kWrongParameter);
+    for (const char* port : {"admin_ssl_port: 1", "server_ssl_port: 1", "server_ssl_port: 204430"})
+        EXPECT_EQ(office.save(fillText("bandwidthLimit: 5 mdm { host: 'localhost' %1 }", port)),
+                  kWrongParameter)
+            << port;
     EXPECT_EQ(office.stored().bandwidthlimit(), 0);
 
     office.database.run(
