@@ -37,6 +37,20 @@ struct Listing {
     std::vector<std::string> foreign;
 };
 
+// A slip in the bucket's name would cost somebody else all that he has.
+void requireOwnBucket(const Listing& bucket)
+{
+    if (bucket.objects.empty() && !bucket.foreign.empty())
+        throw std::runtime_error(
+            fillText(
+                "The bucket that S3_BUCKET_NAME names holds %1 objects, such as \"%2\", and no "
+                "fileset: it seems to be somebody else's, and stays as it is. Name another "
+                "one, or empty it",
+                bucket.foreign.size(),
+                msg::deleteControlCodes(QString::fromStdString(bucket.foreign.front())))
+                .toStdString());
+}
+
 // The version that devices are told to have. A revision without a row was deleted since the last
 // model update, and devices keep it until the next one: so does the bucket.
 std::optional<quint32> publishedVersion(quint32 id, const PublishedVersions& published,
@@ -142,10 +156,11 @@ void SyncManager::run()
     ensureIndexFolder();
     const quint64 stamp = stampOfStore();
     const PublishedVersions published = askDatabase(); // before the store is read
-    m_client->abortMultipartUploads();
-    logMessage(kLogInfo, "Abort ongoing multipart uploads - done.");
     Run run{Listing(m_client->listObjects())};
     logMessage(kLogInfo, "List bucket objects - done.");
+    requireOwnBucket(run.bucket);
+    m_client->abortMultipartUploads();
+    logMessage(kLogInfo, "Abort ongoing multipart uploads - done.");
 
     logMessage(kLogInfo, "Identify new/changed filesets and set QUEUED status");
     std::vector<ContainerInfo> containers = readContainers(run, published);

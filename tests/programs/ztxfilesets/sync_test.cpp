@@ -246,10 +246,11 @@ TEST_F(Sync, DeletesForeignObjectsFromAllPages)
                                      "ZT4294967308-3.container", "a b+c/<ä&%41>"};
     while (foreign.size() < 1010)
         foreign.push_back("foreign-" + std::to_string(foreign.size()));
+    publishRevision(12, 3, files);
+    ASSERT_EQ(sync(), "");
     QThreadPool two;
     two.setMaxThreadCount(2);
     QtConcurrent::blockingMap(&two, foreign, [&](const std::string& key) { put(key); });
-    publishRevision(12, 3, files);
 
     relay->setRule(
         {{"match", "delete"},
@@ -264,6 +265,24 @@ TEST_F(Sync, DeletesForeignObjectsFromAllPages)
     EXPECT_EQ(relay->requests("list-type").size(), 2);
     EXPECT_EQ(relay->requests("delete").size(), 2);
     EXPECT_EQ(keys(), (Keys{"ZT12-0.data", "ZT12-3.container", "ZT12-3.index"}));
+    EXPECT_TRUE(gives(12, 3, files));
+}
+
+TEST_F(Sync, LeavesABucketAloneThatIsSomebodyElses)
+{
+    if (!begin())
+        return;
+    publishRevision(12, 3, files);
+    put("photos/2026.tar");
+    ASSERT_FALSE(
+        bucket->send({"CreateMultipartUpload", "POST", "more", {{"uploads", ""}}}).failed());
+    for (int attempt = 0; attempt < 2; ++attempt)
+        EXPECT_THAT(sync(), HasSubstr("S3_BUCKET_NAME"));
+    EXPECT_EQ(keys(), Keys{"photos/2026.tar"});
+    EXPECT_EQ(openUploads(), 1u);
+
+    remove("photos/2026.tar");
+    EXPECT_EQ(sync(), "");
     EXPECT_TRUE(gives(12, 3, files));
 }
 
@@ -542,7 +561,7 @@ TEST_F(Sync, TheQuitFlagEndsItWithoutRetryOrCleanup)
 {
     if (!begin())
         return;
-    put("foreign");
+    put("ZT7-1.container"); // of no use any more
     publishRevision(12, 3, files);
     relay->setRule({{"match", "partNumber"}, {"hold", true}});
     auto running = std::async(std::launch::async, [&] { return sync(); });
