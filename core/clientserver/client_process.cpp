@@ -40,7 +40,11 @@
 #include <QEventLoop>
 #include <QPointer>
 
+#include <climits>
+
 namespace {
+
+constexpr uint kMostIoThreads = 1000;
 
 struct ListenerSettings {
     uint connections;
@@ -51,14 +55,14 @@ struct ListenerSettings {
 ListenerSettings readListenerSettings()
 {
     const auto settings = createSettings(QSettings::SystemScope, "zephtor", "ztxserver");
-    uint connections = settings->value("socketCount", 500).toUInt();
+    uint connections = numberSetting(*settings, "socketCount", 500, 0, UINT_MAX);
     if (connections == 100) { // what earlier versions stored as their default
         connections = 500;
         settings->remove("socketCount");
     }
     logMessage(kLogInfo, "reading settings: socket count %1", connections);
-    return {connections, settings->value("ioThreadCount", 1).toUInt(),
-            settings->value("dedicatedHighPriorityIoThreadCount", 1).toUInt()};
+    return {connections, numberSetting(*settings, "ioThreadCount", 1, 0, kMostIoThreads),
+            numberSetting(*settings, "dedicatedHighPriorityIoThreadCount", 1, 0, kMostIoThreads)};
 }
 
 // Until the inventory service has described its data: nothing can be judged without. A value is the

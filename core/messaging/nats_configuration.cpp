@@ -19,13 +19,15 @@ gpb_server::NatsConfiguration readNatsConfiguration()
     const auto settings = createSettings(QSettings::SystemScope, "zephtor", "ztxserver");
     settings->beginGroup("NATS");
     gpb_server::NatsConfiguration configuration;
-    for (const QString& server : settings->value(setting_keys::kServers).toStringList())
-        configuration.add_servers(server.toStdString());
+    for (const QString& server : settings->value(setting_keys::kServers).toStringList()) {
+        if (!server.isEmpty())
+            configuration.add_servers(server.toStdString());
+    }
     configuration.set_ca(readFileContents(caForClientsCertificatePath()).toStdString());
-    configuration.set_expected_hostname(
-        settings->value(setting_keys::kTlsHostname, "server.nats.zephtor")
-            .toString()
-            .toStdString());
+    // Without a name any certificate of that CA would do, and each device has one.
+    const QString name = settings->value(setting_keys::kTlsHostname).toString();
+    configuration.set_expected_hostname(name.isEmpty() ? "server.nats.zephtor"
+                                                       : name.toStdString());
     return configuration;
 }
 

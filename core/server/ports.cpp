@@ -25,8 +25,9 @@ void readServerPorts()
     const auto settings = createSettings(QSettings::SystemScope, "zephtor", "ztxserver");
     for (const QString& key : settings->allKeys()) // in their order
         logMessage(kLogInfo, "key=%1", key);
-    basePort = quint16(settings->value(setting_keys::kServerPort, basePort.load()).toUInt());
-    consolePort = quint16(settings->value(setting_keys::kAdminPort, consolePort.load()).toUInt());
+    basePort = quint16(numberSetting(*settings, setting_keys::kServerPort, basePort, 1, 65531));
+    consolePort =
+        quint16(numberSetting(*settings, setting_keys::kAdminPort, consolePort, 1, 65535));
     logMessage(kLogInfo, "Server TLS port: %1", clientServerPort());
     logMessage(kLogInfo, "Admin port: %1", adminPort());
 }

@@ -75,7 +75,8 @@ bool storeProxyConfig(const gpb_server::ProxyAuthentications& authentications)
         settings->setValue(setting_keys::kProxyConfig, encrypted);
     }
     settings->sync();
-    if (settings->status() == QSettings::NoError)
+    // Others' lines that can't be read are no reason to say that this wasn't written.
+    if (settings->status() != QSettings::AccessError)
         return true;
     logMessage(kLogFatal, "Cannot write the proxy credentials to %1", settings->fileName());
     return false;

@@ -52,8 +52,8 @@ std::optional<int> parseImporterCommandLine(const QStringList& arguments, Import
             return printAndExit(fillText("%1 %2 (%3)\n", program, version.build, version.revision),
                                 0);
         } else if (argument == "-i" && hasValue) {
-            options.checkInterval = std::chrono::seconds(
-                std::clamp<qint64>(arguments.at(++i).toLongLong(), 1, kLongestInterval));
+            options.checkInterval = std::chrono::seconds(std::clamp<qint64>(
+                arguments.at(++i).toLongLong(&isUnderstood), 1, kLongestInterval));
         } else if (argument == "-l") {
             options.list = options.consoleLog = true;
         } else if (argument == "-o" && hasValue) {

@@ -32,6 +32,7 @@ TEST(Ztldap, AnswersItsCommandLineWithoutALog)
         {{"-h"}, 1, "^Usage: ztldap \\[-Vh\\?\\]\n    -d "},
         {{"-x", "-V"}, 1, "^Usage"},
         {{"-i"}, 1, "^Usage"},
+        {{"-i", "5m"}, 1, "^Usage"},
         {{"-d", "-o", "seven"}, 1, "^Usage"},
     };
     for (const auto& [arguments, exitCode, output] : cases) {

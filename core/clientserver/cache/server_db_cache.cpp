@@ -288,5 +288,5 @@ bool desktopAutoAddApplies(quint8 platform)
 int clientUpgradeErrorThreshold()
 {
     const int threshold = gPrefs()->client_upgrade_error_threshold();
-    return threshold ? threshold : kDefaultUpgradeErrorThreshold;
+    return threshold > 0 ? threshold : kDefaultUpgradeErrorThreshold;
 }

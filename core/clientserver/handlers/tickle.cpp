@@ -80,7 +80,7 @@ void addUpgrade(ucgid_t client, gpb_client::TickleResponse& response)
         return;
     const int batchSize = gPrefs()->client_upgrade_batch_size();
     cache.upgradeBatches().offerUpgrade(
-        client, *info, batchSize ? batchSize : kDefaultUpgradeBatchSize,
+        client, *info, batchSize > 0 ? batchSize : kDefaultUpgradeBatchSize,
         clientUpgradeErrorThreshold(), std::chrono::steady_clock::now(), response);
 }
 

@@ -15,6 +15,17 @@ QByteArray withoutQuotes(const QByteArray& value)
     return quoted ? value.mid(1, value.size() - 2) : value;
 }
 
+// Past the mark with which some editors begin a file: it would belong to the first name.
+bool openFile(QFile& file)
+{
+    constexpr char kMark[] = "\xef\xbb\xbf";
+    if (!file.open(QIODevice::ReadOnly))
+        return false;
+    if (file.peek(qstrlen(kMark)) == kMark)
+        file.skip(qstrlen(kMark));
+    return true;
+}
+
 // The log isn't open yet when the file is read.
 void reportIllFormed(unsigned lineNumber, const QByteArray& name)
 {
@@ -40,7 +51,7 @@ void loadDotEnv(bool keepExisting, const QByteArray& path)
 {
     QFile file(QString::fromUtf8(path));
     appliedFile() = {file.fileName(), {}};
-    if (!file.open(QIODevice::ReadOnly))
+    if (!openFile(file))
         return;
     for (unsigned lineNumber = 1; !file.atEnd(); ++lineNumber) {
         const QByteArray line = file.readLine();
@@ -68,7 +79,7 @@ std::optional<QByteArray> currentDotEnvValue(const QByteArray& name)
     if (appliedFile().path.isEmpty() || isFromElsewhere)
         return {};
     QFile file(appliedFile().path);
-    if (!file.open(QIODevice::ReadOnly))
+    if (!openFile(file))
         return {};
     for (unsigned lineNumber = 1; !file.atEnd(); ++lineNumber) {
         const QByteArray line = file.readLine();

@@ -23,7 +23,8 @@ std::string apply(const QByteArray& content, bool keepExisting = true)
 TEST(DotEnv, SetsVariables)
 {
     qputenv("ALREADY", "mine");
-    apply("A=1\r\n"
+    apply("\xef\xbb\xbf"
+          "A=1\r\n"
           " B = ${A}2 \n"
           "C=\"x y\"\n"
           "D='x\"\n"
@@ -52,7 +53,8 @@ TEST(DotEnv, ShowsWhatHasBeenCorrectedSince)
     };
     write("CORRECTED=wrong\nOWN=theirs\n");
     loadDotEnv(true, file.fileName().toUtf8());
-    write("CORRECTED=right\nOWN=theirs\nLATER=1\n");
+    write("\xef\xbb\xbf" // as some editors begin a file
+          "CORRECTED=right\nOWN=theirs\nLATER=1\n");
     EXPECT_EQ(currentDotEnvValue("CORRECTED"), "right");
     EXPECT_EQ(currentDotEnvValue("LATER"), "1");
     EXPECT_EQ(currentDotEnvValue("OWN"), std::nullopt);
