@@ -94,6 +94,20 @@ TEST_F(Schema, MovesFilesetsWithTheirGroup)
     EXPECT_EQ(path(2, "fileset_clone_group"), "99.3.1.2");
 }
 
+// A revert puts the rows back, and nobody promises in which order.
+TEST_F(Schema, TakesContentsIntoGroupsThatComeAfterThem)
+{
+    database.run("INSERT INTO admin.user_clone_group (id, type, parent_id) VALUES "
+                 "(4, 13, 3), (3, 14, 2), (5, 13, 3), (2, 14, 1), (1, 14, NULL);"
+                 "INSERT INTO admin.fileset (id, parent_id) VALUES (14, 13);"
+                 "INSERT INTO admin.fileset_clone_group (id, parent_id) VALUES (13, 12);"
+                 "INSERT INTO admin.fileset_clone_group (id, parent_id) VALUES (12, 99)");
+    EXPECT_EQ(path(4), "1.2.3.4");
+    EXPECT_EQ(path(5), "1.2.3.5");
+    EXPECT_EQ(path(14, "fileset"), "99.12.13.14");
+    EXPECT_EQ(path(13, "fileset_clone_group"), "99.12.13");
+}
+
 TEST_F(Schema, NeverDrawsAnIdThatWasGivenExplicitly)
 {
     const auto nextAfter = [&](const char* ids) {

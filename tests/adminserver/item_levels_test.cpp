@@ -334,6 +334,19 @@ TEST_F(ItemLevels, HideWhatWasInAGroupBeforeAndWhatComesAfterwards)
     EXPECT_EQ(wipe(11), kDone) << "the lowest of several stored levels counts";
 }
 
+TEST_F(ItemLevels, HideWhatARevertPutsBackBeforeItsGroup)
+{
+    if (!hasWorld())
+        return;
+    database.run("INSERT INTO admin.admin_ucg_permissions VALUES (1, 10, 3);"
+                 "CREATE TABLE items AS TABLE admin.user_clone_group;"
+                 "CREATE TABLE levels AS TABLE admin.admin_ucg_permissions;"
+                 "DELETE FROM admin.user_clone_group;"
+                 "INSERT INTO admin.user_clone_group SELECT * FROM items ORDER BY id DESC;"
+                 "INSERT INTO admin.admin_ucg_permissions TABLE levels");
+    EXPECT_EQ(wipe(11), kPermissionDenied);
+}
+
 TEST_F(ItemLevels, HaveACaseForEachChange)
 {
     QSet<int> codes = kWithoutLevel;

@@ -619,6 +619,27 @@ CREATE TRIGGER move_subtree AFTER UPDATE OF parent_id ON admin.fileset_clone_gro
     FOR EACH ROW WHEN (OLD.path::text IS DISTINCT FROM NEW.path::text)
     EXECUTE FUNCTION admin.move_fileset_subtree();
 
+-- Whoever puts items back, as a revert does, may bring a group after what it holds. That would lie
+-- outside of it, and what is hidden with the group would be open to everybody.
+CREATE FUNCTION admin.take_in_contents() RETURNS trigger LANGUAGE plpgsql
+SET search_path = admin, public SET enable_seqscan = off AS $$
+BEGIN
+    IF TG_TABLE_NAME = 'user_clone_group' THEN
+        UPDATE user_clone_group SET parent_id = parent_id WHERE parent_id = NEW.id
+        AND NOT path <@ (SELECT path FROM user_clone_group WHERE id = NEW.id);
+    ELSE
+        UPDATE fileset SET parent_id = parent_id WHERE parent_id = NEW.id
+        AND NOT path <@ (SELECT path FROM fileset_clone_group WHERE id = NEW.id);
+        UPDATE fileset_clone_group SET parent_id = parent_id WHERE parent_id = NEW.id
+        AND NOT path <@ (SELECT path FROM fileset_clone_group WHERE id = NEW.id);
+    END IF;
+    RETURN NULL;
+END $$;
+CREATE TRIGGER take_in_contents AFTER INSERT ON admin.user_clone_group
+    FOR EACH ROW WHEN (NEW.type = 14) EXECUTE FUNCTION admin.take_in_contents();
+CREATE TRIGGER take_in_contents AFTER INSERT ON admin.fileset_clone_group
+    FOR EACH ROW EXECUTE FUNCTION admin.take_in_contents();
+
 ---------------------------------------------------------------------------------------------------
 -- Triggers: ids and events
 
