@@ -73,12 +73,13 @@ private:
         return query;
     }
 
+    // Anybody can call a group so: then all who are in the directory would be in his.
     void findTopGroup()
     {
-        m_topGroup =
-            execute("SELECT min(id) FROM admin.user_clone_group WHERE type = ? AND name = ?",
-                    int(ItemType::Group), QString(kTopGroupName))
-                .nextULongLong();
+        m_topGroup = execute("SELECT id FROM admin.user_clone_group WHERE type = ? AND name = ? "
+                             "ORDER BY flags & ? = 0, id LIMIT 1",
+                             int(ItemType::Group), QString(kTopGroupName), quint32(FLAG_DIRECTORY))
+                         .nextULongLong();
         if (m_topGroup != 0)
             return;
         m_topGroup =

@@ -120,6 +120,14 @@ TEST_F(Import, MakesGroupsAndGroupClonesOnce)
     EXPECT_EQ(tree(database), imported);
 }
 
+TEST_F(Import, GoesOnInItsOwnGroupBesideANamesake)
+{
+    import("INSERT INTO admin.user_clone_group (id, type, name, flags) VALUES "
+           "(20, 14, 'LDAP Groups', 0), (21, 14, 'LDAP Groups', 1)");
+    EXPECT_EQ(database.read("SELECT parent_id FROM admin.user_clone_group WHERE name = 'Main'"),
+              "21");
+}
+
 TEST_F(Import, MarksWhatHasVanishedUntilItReturns)
 {
     import();
