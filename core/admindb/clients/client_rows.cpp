@@ -173,7 +173,7 @@ std::vector<DB_User> dbUsersGetAll(const ZT::DatabaseConnectionPtr& connection, 
                             "SELECT mu.id, mu.name, mu.comment, mu.ucg_id, mu.unique_machine_id, "
                             "i.device_type, i.auth_username FROM admin.mobile_user mu "
                             "LEFT JOIN public.ios_device_expression_list_view i "
-                            "ON i.udid = mu.unique_machine_id WHERE mu.type = ?");
+                            "ON i.udid = nullif(mu.unique_machine_id, '') WHERE mu.type = ?");
     query.addBindValue(mobileType);
     query.exec();
     std::vector<DB_User> users;

@@ -160,8 +160,8 @@ MobileDeviceInfos dbMobileGetInfoMap(const ZT::DatabaseConnectionPtr& connection
     return readInfos(connection, __func__,
                      "SELECT mci.ucg_id, mci.udid, i.device_type, i.auth_username "
                      "FROM admin.mobile_client_info mci "
-                     "LEFT JOIN public.ios_device_expression_list_view i ON i.udid = mci.udid "
-                     "WHERE mci.udid IS NOT NULL",
+                     "LEFT JOIN public.ios_device_expression_list_view i "
+                     "ON i.udid = nullif(mci.udid, '') WHERE mci.udid IS NOT NULL",
                      [](const ZT::DatabaseQuery& row, MobileDeviceInfo& device) {
                          device.device_type = row.valueInt(2);
                          device.auth_username = row.valueString(3);

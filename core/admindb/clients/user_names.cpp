@@ -22,6 +22,7 @@ QString UserCache::lookup(const QString& device) const
 
 void UserCache::setNames(QHash<QString, QString> names)
 {
+    names.remove(QString()); // whoever has no id yet would be that one
     {
         const std::lock_guard lock(m_mutex);
         m_entries.swap(names);

@@ -1,6 +1,7 @@
 #include "admindb/clients/new_clients.h"
 
 #include "admindb/clients/client_lookups.h"
+#include "admindb/clients/client_rows.h"
 #include "admindb/clients/console_items.h"
 #include "admindb/clients/items.h"
 #include "admindb/clients/mobile_devices.h"
@@ -296,6 +297,19 @@ TEST_F(NewClients, MobileDevicesAreKnownByTheirUdid)
     dbUsersAddOrUpdateMobileUsers(connection, {{30, "u30"}, {31, "u31"}}, false);
     EXPECT_EQ(dbGetMobileUsersByType(connection, {}), (MobileUsersByType{{24, {{30, "u30"}}}}));
     EXPECT_TRUE(dbGetMobileUsersByType(connection, {31}).empty());
+}
+
+TEST_F(NewClients, ATabletWithoutAnIdIsNobodyElses)
+{
+    database.run("INSERT INTO admin.user_clone_group (id, type, name) VALUES (30, 24, 'awaited');"
+                 "INSERT INTO admin.mobile_client_info VALUES (30, '');"
+                 "INSERT INTO admin.mobile_user (ucg_id, unique_machine_id, type) "
+                 "VALUES (30, '', 24);"
+                 "INSERT INTO public.ios_device (udid, auth_username) VALUES ('', 'Kim')");
+    std::unordered_map<ucgid_t, MobileData> data;
+    getMobileData(connection, data, [](const QString&) { return QString(); });
+    EXPECT_EQ(data.at(30).auth_username, "");
+    EXPECT_EQ(dbUsersGetAll(connection, ItemType::IosClient).at(0).auth_username, "");
 }
 
 TEST_F(NewClients, ADeletedTabletWaitsUntilItsDeletionIsPublished)
