@@ -25,6 +25,8 @@ constexpr qint64 kMaxReplySize = qint64(1) << 30;
 // A reply that trickles in, and a request that waits for its turn, end after so many time-outs.
 constexpr int kMaxTimeouts = 10;
 
+constexpr char kTrusted[] = "trusted"; // of a manager: whom its connections trust
+
 bool isLoopback(const QString& host)
 {
     return host == QLatin1String("localhost") || QHostAddress(host).isLoopback();
@@ -69,6 +71,9 @@ void judgeSslErrors(QNetworkReply* reply, const QList<QSslError>& errors)
             fillText("SSL Error %1 (%2)", error.errorString(), reply->url().authority());
         logMessage(isNews(text) ? kLogFatal : kLogDebug, text);
     }
+    // OpenSSL keeps the system's CAs that it has read, and looks for no other of the same name: one
+    // that has been renewed since counts for new managers only.
+    reply->manager()->setProperty(kTrusted, {});
 }
 
 void deleteIfIdle(QNetworkAccessManager* manager)
@@ -280,11 +285,11 @@ QNetworkAccessManager* NetworkManager::connectionsFor(const QNetworkRequest& req
     QNetworkAccessManager*& manager = m_managers[CallKind(request.attribute(kCallKind).toInt())];
     // They also keep the CAs of the first request, even when that one failed.
     const auto trusted = QVariant::fromValue(request.sslConfiguration().caCertificates());
-    if (manager && manager->property("trusted") != trusted)
+    if (manager && manager->property(kTrusted) != trusted)
         deleteIfIdle(std::exchange(manager, nullptr));
     if (!manager) {
         manager = create();
-        manager->setProperty("trusted", trusted);
+        manager->setProperty(kTrusted, trusted);
     }
     return manager;
 }

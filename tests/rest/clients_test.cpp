@@ -3,6 +3,8 @@
 #include "rest/inventory_client.h"
 #include "runtime/paths.h"
 #include "support/companion.h"
+#include "support/made_up_machine.h"
+#include "support/openssl_program.h"
 #include "support/own_folders.h"
 #include "support/test_ca.h"
 #include "support/wait_for.h"
@@ -344,6 +346,32 @@ TEST_F(Clients, AreConfiguredFromAnyThread)
     two.join();
     inventory.configure("localhost", companion.port(), "secret", true);
     EXPECT_TRUE(waitFor([&] { return inventory.isOnline(); }));
+}
+
+// Companies renew their CA under its old name.
+TEST(RestClients, TrustACaOfTheSystemThatHasBeenRenewed)
+{
+    if (!inOwnFolders())
+        return;
+    const MadeUpMachine machine;
+    machine.mountEmptyFolder("/etc/ssl/certs");
+    TestCa ca;
+    const auto renewCa = [&](const char* number) {
+        ca.run({"ca", "company"});
+        ca.run({"issue", "server", "--ca", "company", "--san", "IP:127.0.0.1"});
+        const QByteArray hash =
+            OpenSslProgram().run("x509 -noout -subject_hash -in " + ca.path("company.crt"));
+        machine.write("/etc/ssl/certs/" + hash.trimmed() + number, ca.read("company.crt"));
+    };
+    renewCa(".0");
+    Companion companion(ca.folder());
+    const DjangoRestClient client("127.0.0.1", companion.port(), "inv/api/v1");
+    const auto isAnswered = [&] { return !client.get("field_type/").failed(); };
+    ASSERT_TRUE(isAnswered());
+    companion.stop();
+    renewCa(".1");
+    companion.start();
+    EXPECT_TRUE(waitFor(isAnswered));
 }
 
 } // namespace
