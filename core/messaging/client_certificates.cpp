@@ -1,5 +1,6 @@
 #include "messaging/client_certificates.h"
 
+#include "runtime/clock.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/db/query.h"
 #include "runtime/log.h"
@@ -108,9 +109,17 @@ qint64 expiryOf(const X509* certificate)
     return ASN1_TIME_to_tm(X509_get0_notAfter(certificate), &time) == 1 ? timegm(&time) : 0;
 }
 
+// Devices renew their certificates all the time, and the rows of the old ones may stay for ever:
+// with their keys, each year would take as much memory as the whole fleet, and as long at a start.
 void readKey(ClientCertificate& certificate, const QByteArray& pem, EVP_PKEY* serverKey)
 {
     const X509Ptr x509 = certificateFromPem(pem);
+    const qint64 expires = x509 ? expiryOf(x509.get()) : 0;
+    if (expires != 0 && expires < currentTime()) {
+        certificate.owner.machineId = firstCommonName(x509.get());
+        certificate.expires = expires;
+        return;
+    }
     certificate.publicKey.reset(x509 ? X509_get_pubkey(x509.get()) : nullptr, EVP_PKEY_free);
     if (!certificate.publicKey) {
         logMessage(kLogFatal,
@@ -120,7 +129,7 @@ void readKey(ClientCertificate& certificate, const QByteArray& pem, EVP_PKEY* se
         return;
     }
     certificate.owner.machineId = firstCommonName(x509.get());
-    certificate.expires = expiryOf(x509.get());
+    certificate.expires = expires;
     try {
         certificate.verifier =
             std::make_shared<PrivateKeySignatureVerifier>(certificate.publicKey.get());
@@ -128,6 +137,13 @@ void readKey(ClientCertificate& certificate, const QByteArray& pem, EVP_PKEY* se
         // Said when such a client signs.
     }
     certificate.sharedSecret = agree(serverKey, certificate.publicKey.get(), certificate.owner.id);
+}
+
+// It has expired since its key was read, or the clock was ahead then.
+bool isKeyOutdated(const ClientCertificate& certificate)
+{
+    return certificate.expires != 0 &&
+           (certificate.expires < currentTime()) == (certificate.publicKey != nullptr);
 }
 
 std::shared_ptr<EVP_PKEY> readServerKey(const QByteArray& pem)
@@ -179,7 +195,7 @@ bool ClientCertificates::needsLookUp(qint64 serial)
     const QByteArray number = QByteArray::number(serial);
     const std::shared_lock lock(m_mutex);
     if (const auto known = m_items.constFind(number); known != m_items.constEnd())
-        return (*known)->isDoubtful;
+        return (*known)->isDoubtful || isKeyOutdated(**known);
     return serial != 0 && m_unknown.value(number) <= Clock::now();
 }
 
@@ -280,9 +296,10 @@ ClientCertificates::readChanges(const ZT::DatabaseConnectionPtr& connection,
     const auto now = Clock::now();
     for (auto row = rows.begin(); row != rows.end(); ++row) {
         const ClientCertificatePtr known = before.value(row.key());
-        if (known && row->isThatOf(*known) && !known->isDoubtful && known->readAgainAt > now)
+        const bool isCurrent = known && !isKeyOutdated(*known);
+        if (isCurrent && row->isThatOf(*known) && !known->isDoubtful && known->readAgainAt > now)
             continue;
-        const bool hasKey = known && known->keyRow == row->keyRow;
+        const bool hasKey = isCurrent && known->keyRow == row->keyRow;
         const auto next = hasKey ? std::make_shared<ClientCertificate>(*known)
                                  : std::make_shared<ClientCertificate>();
         next->owner.id = row->client;

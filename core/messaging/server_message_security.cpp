@@ -4,6 +4,7 @@
 #include "messaging/messaging_controller.h"
 #include "messaging/nats_handles.h"
 #include "runtime/budget.h"
+#include "runtime/clock.h"
 #include "runtime/db/database_mgr.h"
 #include "runtime/errors.h"
 #include "runtime/log.h"
@@ -63,6 +64,13 @@ qint64 originSerialNumber(const Message& request)
     if (text.isNull())
         throw std::logic_error("NATS message missing serial number");
     return text.toLongLong();
+}
+
+constexpr char kExpired[] = "NATS request: the certificate with serial number %1 has expired";
+
+bool hasExpired(const ClientCertificate& certificate)
+{
+    return certificate.expires < currentTime();
 }
 
 void onCertificateAdded(ClientCertificates& certificates, const Message& message)
@@ -127,9 +135,11 @@ ClientCertificatePtr ServerMessageSecurityHandler::certificateOf(const Message& 
 {
     const qint64 serial = originSerialNumber(request);
     ClientCertificatePtr certificate = m_certificates->findValid(serial);
-    if (!certificate)
-        throw logicError(missing, serial);
-    return certificate;
+    if (certificate)
+        return certificate;
+    const ClientCertificatePtr known = m_certificates->find(QByteArray::number(serial));
+    throw logicError(known && known->expires != 0 && hasExpired(*known) ? kExpired : missing,
+                     serial);
 }
 
 Message ServerMessageSecurityHandler::admit(const Message& request)
@@ -185,8 +195,8 @@ Message ServerMessageSecurityHandler::verifyRequest(const Message& request)
     }
     const ClientCertificatePtr certificate =
         certificateOf(request, "NATS request: no public key verifier for serial number %1");
-    if (certificate->expires < QDateTime::currentSecsSinceEpoch())
-        throw logicError("NATS request: the certificate with serial number %1 has expired", serial);
+    if (hasExpired(*certificate))
+        throw logicError(kExpired, serial);
 
     Message verified = request;
     verified.origin = certificate->owner;

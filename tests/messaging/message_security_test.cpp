@@ -3,6 +3,7 @@
 #include "messaging/messaging_controller.h"
 #include "messaging/server_message_security.h"
 #include "peers/device_message_security.h"
+#include "runtime/clock.h"
 #include "runtime/db/transaction.h"
 #include "runtime/names/nats_subjects.h"
 #include "runtime/paths.h"
@@ -449,6 +450,34 @@ TEST(ClientCertificates, StayRevokedThoughASlowRefreshHasReadTheirRowsBefore)
     ASSERT_TRUE(waitFor(isRevoked, 1500)) << "before the refresh has its answer";
     refresh.get();
     EXPECT_TRUE(isRevoked());
+}
+
+TEST(ClientCertificates, KeepNoKeysOfTheExpired)
+{
+    TestCa ca;
+    TestDatabase database(TestDatabase::Direct);
+    const QSslCertificate device = ca.certificate("device");
+    const qint64 serial = serialNumberToInt64(device);
+    database.run(fillText("INSERT INTO ztauth_clientcertificate (serial_number, pem_data, usage) "
+                          "VALUES (%1, '%2', 0)",
+                          serial, ca.read("device.crt")));
+    const auto certificates = std::make_shared<msg::ClientCertificates>();
+    const auto restoreClock = qScopeGuard([] { setCurrentTimeOverride(0); });
+    const auto hasKey = [&] {
+        return certificates->find(QByteArray::number(serial))->publicKey != nullptr;
+    };
+    setCurrentTimeOverride(device.expiryDate().toSecsSinceEpoch() + 1);
+    certificates->refresh(database.connection());
+    EXPECT_FALSE(hasKey());
+    EXPECT_FALSE(certificates->needsLookUp(serial));
+
+    setCurrentTimeOverride(0); // it was ahead
+    EXPECT_NE(lookUp(*certificates, serial), nullptr);
+    EXPECT_FALSE(certificates->needsLookUp(serial));
+
+    setCurrentTimeOverride(device.expiryDate().toSecsSinceEpoch() + 1);
+    certificates->refresh(database.connection());
+    EXPECT_FALSE(hasKey());
 }
 
 TEST(InboxClaims, LetAStrangerBeToldOfItsRevocationNowAndThen)
