@@ -1,5 +1,6 @@
 #include "transport/trust/revocation_store.h"
 
+#include "runtime/clock.h"
 #include "runtime/log.h"
 #include "transport/crypto/openssl.h"
 #include "transport/trust/cert_and_pkey.h"
@@ -148,13 +149,14 @@ QUrl crlAddress(const QSslCertificate& ca)
 // couldn't be had, whatever is known stays: also a CA's that has just been renewed.
 void keepKnownLists(std::vector<CrlRecord>& lists, const Revocations& current, bool isWhole)
 {
+    const QDateTime now = currentUtcDateTime();
     for (const CrlRecord& known : current.records) {
         const auto same = std::ranges::find(lists, known.ca, &CrlRecord::ca);
         if (same == lists.end()) {
             if (!isWhole)
                 lists.push_back(known);
-        } else if (same->isOlderThan(known)) {
-            *same = known;
+        } else if (same->isOlderThan(known) && known.issued <= now) {
+            *same = known; // one from the future would keep out all that follow
         }
     }
 }

@@ -1,3 +1,4 @@
+#include "runtime/clock.h"
 #include "support/test_ca.h"
 #include "transport/trust/certificates.h"
 #include "transport/trust/revocation_store.h"
@@ -117,6 +118,11 @@ TEST_F(RevocationStore, KeepsTheNewerList)
     publish("first", older);
     EXPECT_TRUE(updateRevokedSerialNumbersAndCheckCA());
     EXPECT_TRUE(isCertificateRevoked(device));
+
+    setCurrentTimeOverride(currentTime() - 86400); // then a clock that was ahead has written it
+    EXPECT_TRUE(updateRevokedSerialNumbersAndCheckCA());
+    setCurrentTimeOverride(0);
+    EXPECT_FALSE(isCertificateRevoked(device));
 }
 
 TEST_F(RevocationStore, PicksTheListOfTheCaFromASharedAddress)
