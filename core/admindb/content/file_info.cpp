@@ -120,6 +120,9 @@ QByteArray dbFilesGetAllFilesWithName(const ZT::DatabaseConnectionPtr& connectio
                                       const QString& name, bool contains,
                                       const std::unordered_set<quint64>& hiddenFilesets)
 {
+    // A backslash is part of a name, not the escape ILIKE takes it for.
+    const QString pattern =
+        contains ? u'%' + QString(name).replace(u'\\', QLatin1String("\\\\")) + u'%' : name;
     ListWriter writer;
     gpb_server::FileSearchDataResponse list;
     gpb_server::FileSearchData& hit = *list.add_filesearchdata();
@@ -131,7 +134,7 @@ QByteArray dbFilesGetAllFilesWithName(const ZT::DatabaseConnectionPtr& connectio
                                      "JOIN admin.fileset_revision r "
                                      "ON f.fileset_revision_id = r.id WHERE f.name %1 ?",
                                      contains ? "ILIKE" : "="));
-            query.addBindValue(contains ? QString(u'%' + name + u'%') : name);
+            query.addBindValue(pattern);
             while (query.next()) {
                 if (hiddenFilesets.contains(query.valueUInt(2)))
                     continue;

@@ -447,6 +447,11 @@ TEST_F(Content, ListsAnswerWithWhatTheyHaveFound)
                       .message<FileSearchDataResponse>()
                       .filesearchdata_size(),
                   int(contains));
+    create(app, {"C/by\\two"});
+    EXPECT_EQ(admin.ask(ZTS_LIST_ALL_FILES_WITH_NAME, {1}, nameComment("Y\\t"))
+                  .message<FileSearchDataResponse>()
+                  .filesearchdata_size(),
+              1);
 
     const quint32 driver = makeFileset(database, "Network", 99, ItemType::WinDriverFileset);
     const auto root = [&] {
