@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include <QSslSocket>
+
 #include <atomic>
 
 namespace {
@@ -112,6 +114,23 @@ TEST_F(BusPermissions, ThereAreOnlySoManyConsumers)
                                            "$JS.API.INFO", "", 5000),
               NATS_OK);
     EXPECT_TRUE(msg::Message::fromNatsMsg(answer).data.contains("\"max_consumers\":20000,"));
+}
+
+// As when a whole fleet comes back at once, or a line is slow.
+TEST_F(BusPermissions, AHandshakeMayTakeSomeSeconds)
+{
+    QSslSocket device;
+    device.setPeerVerifyMode(QSslSocket::VerifyNone);
+    device.setLocalCertificate(bus.ca().certificate("client"));
+    device.setPrivateKey(bus.ca().key("client"));
+    device.connectToHost(QHostAddress::LocalHost, bus.port());
+    ASSERT_TRUE(device.waitForReadyRead(20'000)); // it begins with a greeting
+    device.readAll();
+    QThread::sleep(3);
+    device.startClientEncryption();
+    ASSERT_TRUE(device.waitForEncrypted(20'000)) << device.errorString().toStdString();
+    device.write("CONNECT {}\r\nPING\r\n");
+    EXPECT_TRUE(device.waitForReadyRead(20'000)) << device.errorString().toStdString();
 }
 
 TEST_F(BusPermissions, ADeviceFollowsTheBucketAndItsNotifications)
