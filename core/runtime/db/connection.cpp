@@ -159,6 +159,7 @@ QString DatabaseConnection::tryOpen()
     close();
     const QByteArray database = qEnvironmentVariable("PGDATABASE", QStringLiteral("mdm")).toUtf8();
     const QByteArray port = QByteArray::number(databasePort());
+    const QByteArray connectTimeout = QByteArray::number(kAttemptLimit / 1000);
     const QByteArray application =
         fillText("%1_%2", QCoreApplication::applicationName(), m_name).toUtf8();
     // The environment has the password of the start; a wrong one may have been corrected since.
@@ -170,6 +171,8 @@ QString DatabaseConnection::tryOpen()
         {"port", port},
         {"application_name", application},
         {"client_encoding", "UTF8"},
+        // For each address of each host: the library goes on to the next one only by this.
+        {"connect_timeout", connectTimeout},
         // For a server on another machine that vanishes without a word.
         {"keepalives_idle", "30"},
         {"keepalives_interval", "10"},
@@ -182,21 +185,13 @@ QString DatabaseConnection::tryOpen()
     for (size_t i = 0; i < std::size(settings); ++i)
         std::tie(keywords[i], values[i]) = settings[i];
 
-    const QDeadlineTimer deadline(kAttemptLimit);
-    m_handle = PQconnectStartParams(keywords, values, 0);
+    m_handle = PQconnectdbParams(keywords, values, 0);
     if (!m_handle)
         return QStringLiteral("out of memory");
-    if (PQstatus(m_handle) == CONNECTION_BAD)
+    if (PQstatus(m_handle) != CONNECTION_OK)
         return connectionMessage(m_handle);
-    for (auto state = PGRES_POLLING_WRITING; state != PGRES_POLLING_OK;
-         state = PQconnectPoll(m_handle)) {
-        if (state == PGRES_POLLING_FAILED)
-            return connectionMessage(m_handle);
-        if (!waitForSocket(m_handle, state == PGRES_POLLING_READING ? POLLIN : POLLOUT, deadline))
-            return kNoAnswer;
-    }
     PQsetNoticeReceiver(m_handle, noteServerMessage, nullptr);
-    return ask(kSessionSetup, deadline);
+    return ask(kSessionSetup, QDeadlineTimer(kAttemptLimit));
 }
 
 // For what any server that lives does at once. The reason when it didn't, else a null text.

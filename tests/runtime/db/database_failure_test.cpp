@@ -6,9 +6,12 @@
 #include <gmock/gmock.h>
 
 #include <QDir>
+#include <QTcpServer>
 
 #include <atomic>
 #include <thread>
+
+#include <unistd.h>
 
 using namespace ZT;
 
@@ -182,6 +185,18 @@ TEST(DatabaseStart, AQueryOutlivesTheReleaseOfItsConnection)
         EXPECT_EQ(database.connectionCount(), 1);
     }
     EXPECT_TRUE(waitFor([&] { return database.connectionCount() == 0; }));
+}
+
+// As where a name has an IPv6 address that leads nowhere, or the first of two servers is switched
+// off.
+TEST(DatabaseStart, TheNextAddressServesWhereOneIsSilent)
+{
+    TestDatabase database(TestDatabase::Direct);
+    QTcpServer silent;
+    const QString address = fillText("127.%1.%2.1", getpid() >> 8 & 0xff, getpid() & 0xff);
+    ASSERT_TRUE(silent.listen(QHostAddress(address), TestDatabase::Direct));
+    qputenv("PGHOST", address.toUtf8() + ',' + qgetenv("PGHOST"));
+    EXPECT_EQ(DatabaseQuery(database.connection(), "SELECT 1").scalarInt(), 1);
 }
 
 TEST(DatabasePort, FollowsTheEnvironment)
