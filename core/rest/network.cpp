@@ -126,6 +126,15 @@ bool isAnsweredAllTheSame(const QNetworkReply& reply, const QByteArray& body)
            reply.header(QNetworkRequest::ContentLengthHeader) == body.size();
 }
 
+// Where a name has addresses of both kinds, Qt keeps to the kind that has answered first, also when
+// only the other one is left.
+bool hasLostServer(const QNetworkReply& reply)
+{
+    return reply.error() != QNetworkReply::NoError &&
+           reply.error() != QNetworkReply::OperationCanceledError &&
+           reply.attribute(QNetworkRequest::HttpStatusCodeAttribute).isNull();
+}
+
 NetworkReply collectReply(QNetworkReply& source, const QByteArray& verb)
 {
     constexpr int kSeeOther = 303;
@@ -326,8 +335,12 @@ void NetworkManager::start(const QByteArray& verb, QNetworkRequest request, cons
     connect(reply, &QNetworkReply::finished, wrapper, [=, this] {
         emit wrapper->finished(collectReply(*reply, verb));
         reply->deleteLater();
-        if (std::ranges::none_of(m_managers,
-                                 [&](const auto& kept) { return kept.second == manager; }))
-            deleteIfIdle(manager);
+        const auto kept = std::ranges::find_if(
+            m_managers, [&](const auto& entry) { return entry.second == manager; });
+        if (kept != m_managers.end() && !hasLostServer(*reply))
+            return;
+        if (kept != m_managers.end())
+            kept->second = nullptr;
+        deleteIfIdle(manager);
     });
 }

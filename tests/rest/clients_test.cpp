@@ -12,6 +12,8 @@
 
 #include <QDir>
 #include <QElapsedTimer>
+#include <QTcpServer>
+#include <QTcpSocket>
 
 #include <gtest/gtest.h>
 
@@ -173,6 +175,32 @@ TEST_F(Clients, AcceptTheServersOwnCertificateOnThisHost)
         ASSERT_TRUE(QFile::copy(selfMade.path(QString(name) + ".crt"), serverCertificatePath()));
         EXPECT_EQ(client.get("field_type/").failed(), QString(name) != "server");
     }
+}
+
+TEST_F(Clients, FindAServiceAtItsOtherAddress)
+{
+    if (!inOwnFolders())
+        return;
+    QFile hosts(installRootPath() + "/hosts");
+    ASSERT_TRUE(hosts.open(QIODevice::WriteOnly) &&
+                hosts.write("::1 localhost\n127.0.0.1 localhost\n") && hosts.flush());
+    ASSERT_EQ(QProcess::execute("mount", {"--bind", hosts.fileName(), "/etc/hosts"}), 0);
+
+    // The first address passes everything on to the service, for a while.
+    auto first = std::make_unique<QTcpServer>();
+    ASSERT_TRUE(first->listen(QHostAddress::LocalHostIPv6, companion.port()));
+    QObject::connect(first.get(), &QTcpServer::newConnection, [&] {
+        QTcpSocket* const in = first->nextPendingConnection();
+        auto* const out = new QTcpSocket(in);
+        out->connectToHost(QHostAddress::LocalHost, companion.port());
+        QObject::connect(in, &QTcpSocket::readyRead, [=] { out->write(in->readAll()); });
+        QObject::connect(out, &QTcpSocket::readyRead, [=] { in->write(out->readAll()); });
+    });
+    checkNow(inventory);
+    ASSERT_TRUE(waitFor([&] { return inventory.isOnline(); }));
+    EXPECT_FALSE(first->findChildren<QTcpSocket*>().isEmpty()) << "it took the other one at once";
+    first.reset();
+    EXPECT_TRUE(waitFor([&] { return !inventory.get("field_type/").failed(); }, 10'000));
 }
 
 TEST_F(Clients, EndARequestThatIsNeverAnswered)
