@@ -14,6 +14,8 @@
 #include <set>
 
 #include <fcntl.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -131,9 +133,21 @@ private:
     bool m_isCutForOthers = false;
 };
 
+// A duplication or a revert takes long and says nothing meanwhile. Firewalls forget such a
+// connection after some minutes, and the answer would reach nobody.
+void keepAlive(qintptr descriptor)
+{
+    constexpr int kOn = 1, kSeconds = 60;
+    const int socket = static_cast<int>(descriptor);
+    ::setsockopt(socket, SOL_SOCKET, SO_KEEPALIVE, &kOn, sizeof kOn);
+    ::setsockopt(socket, IPPROTO_TCP, TCP_KEEPIDLE, &kSeconds, sizeof kSeconds);
+    ::setsockopt(socket, IPPROTO_TCP, TCP_KEEPINTVL, &kSeconds, sizeof kSeconds);
+}
+
 void answerRequests(ZT::SslSocket& socket, ConnectionPlace& place)
 {
     const qintptr descriptor = socket.socketDescriptor();
+    keepAlive(descriptor);
     Cuttable cuttable(descriptor);
     socket.setReadBufferSize(kReadBufferSize);
     // A console proves itself by its session.

@@ -5,6 +5,7 @@
 #include "proto/messages.h"
 #include "runtime/db/query.h"
 #include "runtime/db/transaction.h"
+#include "runtime/host/files.h"
 #include "support/admin_server.h"
 #include "transport/crypto/database_key.h"
 #include "transport/frame.h"
@@ -12,6 +13,9 @@
 #include <QBuffer>
 #include <QJsonArray>
 #include <QJsonDocument>
+#include <QRegularExpression>
+
+#include <unistd.h>
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
@@ -84,6 +88,20 @@ TEST(AdminConsole, LogsOnAndIsTurnedAwayWhereItHasNoRight)
         EXPECT_TRUE(trail.contains(line)) << line << "\n" << trail.toStdString();
     for (const QString& key : {admin, nobody}) // they are secret
         EXPECT_FALSE((trail + server.process.log()).contains(key.toUtf8()));
+}
+
+// For firewalls that forget a connection on which nothing is said.
+TEST(AdminConsole, HearsFromTheServerWhileItWaitsForAnAnswer)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    AdminServer server;
+    const auto console = server.logOn(server.openSession("anna"));
+    // 20016 is 4E30, 01 a connection that stands, and 02 the timer that keeps it alive.
+    const QRegularExpression kept(":4E30 [0-9A-F]+:[0-9A-F]+ 01 [0-9A-F:]+ 02:([0-9A-F]+) ");
+    const auto found = kept.match(readFileContents("/proc/self/net/tcp"));
+    ASSERT_TRUE(found.hasMatch()) << readFileContents("/proc/self/net/tcp").toStdString();
+    EXPECT_LE(found.captured(1).toInt(nullptr, 16), 60 * sysconf(_SC_CLK_TCK));
 }
 
 TEST(AdminConsole, SendsAThousandBytesAndItsDataStayInStep)
