@@ -121,7 +121,9 @@ bool RestClient::storeServer(const Server& server)
 
 QUrl RestClient::urlOf(const Server& server, const QString& path) const
 {
-    return QUrl(fillText("https://%1:%2/%3%4", server.host, server.port, m_basePath, path));
+    const bool isBareIPv6 = server.host.count(':') > 1 && !server.host.startsWith('[');
+    return QUrl(fillText(isBareIPv6 ? "https://[%1]:%2/%3%4" : "https://%1:%2/%3%4", server.host,
+                         server.port, m_basePath, path));
 }
 
 QUrl RestClient::buildUrl(const QString& path) const

@@ -159,7 +159,9 @@ SystemWideProxyFactory::withCredentials(const QList<QNetworkProxy>& systemProxie
             proxy = QNetworkProxy(QNetworkProxy::NoProxy);
         const auto match =
             std::find_if(known.begin(), known.end(), [&](const auto& authentication) {
-                return QString::fromStdString(authentication.hostname()) == proxy.hostName() &&
+                // Qt has made the system's small.
+                return QString::fromStdString(authentication.hostname())
+                               .compare(proxy.hostName(), Qt::CaseInsensitive) == 0 &&
                        authentication.port() == proxy.port() &&
                        proxyTypeOf(authentication) == proxy.type();
             });

@@ -182,7 +182,7 @@ TEST(SystemProxies, GetTheCredentialsStoredForExactlyThem)
         {{socks, "proxy.example", 8080}, url, socks, "socks"},
         {{socks, "proxy.example", 8080}, socket, socks, "socks"},
         {{http, "proxy.example", 8081}, url, http, ""},
-        {{http, "Proxy.example", 8080}, url, http, ""},
+        {{http, "Proxy.example", 8080}, url, http, "http"},
         {{http, "proxy.example", 8080}, socket, QNetworkProxy::NoProxy, ""},
         {{QNetworkProxy::NoProxy}, url, QNetworkProxy::NoProxy, ""},
     };
