@@ -99,8 +99,11 @@ TEST(AdminConsole, HearsFromTheServerWhileItWaitsForAnAnswer)
     const auto console = server.logOn(server.openSession("anna"));
     // 20016 is 4E30, 01 a connection that stands, and 02 the timer that keeps it alive.
     const QRegularExpression kept(":4E30 [0-9A-F]+:[0-9A-F]+ 01 [0-9A-F:]+ 02:([0-9A-F]+) ");
-    const auto found = kept.match(readFileContents("/proc/self/net/tcp"));
-    ASSERT_TRUE(found.hasMatch()) << readFileContents("/proc/self/net/tcp").toStdString();
+    QRegularExpressionMatch found; // another timer runs while the last answer is on its way
+    ASSERT_TRUE(waitFor([&] {
+        found = kept.match(readFileContents("/proc/self/net/tcp"));
+        return found.hasMatch();
+    }));
     EXPECT_LE(found.captured(1).toInt(nullptr, 16), 60 * sysconf(_SC_CLK_TCK));
 }
 
