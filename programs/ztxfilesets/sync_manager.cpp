@@ -524,14 +524,36 @@ void SyncManager::timerEvent(QTimerEvent* event)
         refreshPresignedUrls();
 }
 
+// Most become due at once, and signing those of a large store takes many seconds: devices are
+// answered meanwhile, and the sync may write or remove an entry.
 void SyncManager::refreshPresignedUrls()
 try {
-    const std::lock_guard lock(m_mutex);
-    for (auto& [id, entry] : m_revisions) {
-        m_client->refreshPresignedUrl(*entry.mutable_fileset_container_url());
-        m_client->refreshPresignedUrl(*entry.mutable_index_url());
+    const auto forEachUrl = [](RevisionMetadata& entry, const auto& visit) {
+        visit(*entry.mutable_fileset_container_url());
+        visit(*entry.mutable_index_url());
         for (auto& [suffix, url] : *entry.mutable_data_url())
-            m_client->refreshPresignedUrl(url);
+            visit(url);
+    };
+    std::vector<quint32> ids;
+    std::unique_lock lock(m_mutex);
+    for (const auto& [id, entry] : m_revisions)
+        ids.push_back(id);
+    for (const quint32 id : ids) {
+        const auto known = m_revisions.find(id);
+        if (known == m_revisions.end())
+            continue;
+        RevisionMetadata copy = known->second;
+        lock.unlock();
+        std::unordered_map<std::string, std::string> renewed; // by the address before
+        forEachUrl(copy, [&](const std::string& url) {
+            m_client->refreshPresignedUrl(renewed.emplace(url, url).first->second);
+        });
+        lock.lock();
+        if (const auto entry = m_revisions.find(id); entry != m_revisions.end())
+            forEachUrl(entry->second, [&](std::string& url) {
+                if (const auto next = renewed.find(url); next != renewed.end())
+                    url = next->second;
+            });
     }
 } catch (const std::exception& error) {
     logMessage(kLogFatal, "Failed in %1: %2", "refreshPresignedUrls", error.what());

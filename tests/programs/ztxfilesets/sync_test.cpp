@@ -631,30 +631,43 @@ TEST_F(Sync, RenewsAddressesBeforeTheyEnd)
         std::string generatePresignedUrl(const std::string& key) override
         {
             std::string url = S3Client::generatePresignedUrl(key);
-            return seen.insert(key).second ? url.replace(url.find("=604800"), 7, "=86000") : url;
+            if (seen.insert(key).second)
+                return url.replace(url.find("=604800"), 7, "=86000");
+            if (duringRenewal)
+                std::exchange(duringRenewal, nullptr)();
+            return url;
         }
         Keys seen;
+        std::function<void()> duringRenewal;
+    };
+    auto client = std::make_unique<ShortAtFirst>(settings);
+    std::future<RevisionMetadata> answerMeanwhile;
+    bool isAnsweredMeanwhile = false;
+    client->duringRenewal = [&] {
+        answerMeanwhile = std::async(std::launch::async, [&] { return ask(12, 3); });
+        isAnsweredMeanwhile = answerMeanwhile.wait_for(10s) == std::future_status::ready;
     };
     manager = std::make_unique<SyncManager>(
-        std::make_unique<ShortAtFirst>(settings), [] { return PublishedVersions(); }, 10ms);
+        std::move(client), [] { return PublishedVersions(); }, 10ms);
     publishRevision(12, 3, files);
     ASSERT_EQ(sync(), "");
     ASSERT_THAT(ask(12, 3).index_url(), HasSubstr("=86000"));
     EXPECT_TRUE(
         waitFor([&] { return ask(12, 3).index_url().find("=86000") == std::string::npos; }));
+    EXPECT_TRUE(isAnsweredMeanwhile);
     EXPECT_TRUE(gives(12, 3, files));
 
-    S3Client client(settings);
+    S3Client signer(settings);
     const auto signedHoursAgo = [](int hours) {
         const QDateTime then = QDateTime::currentDateTimeUtc().addSecs(-3600 * hours);
         return "http://h/k?X-Amz-Expires=604800&X-Amz-Date=" +
                then.toString("yyyyMMdd'T'HHmmss'Z'").toStdString();
     };
-    EXPECT_FALSE(client.needsPresignedUrlRenewal(signedHoursAgo(6 * 24 - 1)));
-    EXPECT_TRUE(client.needsPresignedUrlRenewal(signedHoursAgo(6 * 24 + 1)));
-    EXPECT_TRUE(client.needsPresignedUrlRenewal(signedHoursAgo(-1)));
-    EXPECT_TRUE(client.needsPresignedUrlRenewal("http://h/k"));
-    EXPECT_FALSE(client.needsPresignedUrlRenewal(""));
+    EXPECT_FALSE(signer.needsPresignedUrlRenewal(signedHoursAgo(6 * 24 - 1)));
+    EXPECT_TRUE(signer.needsPresignedUrlRenewal(signedHoursAgo(6 * 24 + 1)));
+    EXPECT_TRUE(signer.needsPresignedUrlRenewal(signedHoursAgo(-1)));
+    EXPECT_TRUE(signer.needsPresignedUrlRenewal("http://h/k"));
+    EXPECT_FALSE(signer.needsPresignedUrlRenewal(""));
 }
 
 TEST(PartLayout, FitsTenThousandPartsAndTheMemory)
