@@ -322,9 +322,13 @@ std::unordered_set<quint64> dbHiddenFromAdmins(const ZT::DatabaseConnectionPtr& 
     }
     if (hidden.empty())
         return hidden;
-    ZT::DatabaseQuery things(
-        connection, fillText("SELECT id, path::text FROM %1 thing",
-                             keyType == KeyType::Device ? kItemTree.things : kFilesetTree.things));
+    // Without the clones, which can be ten times as many.
+    ZT::DatabaseQuery things(connection,
+                             fillText("SELECT id, path::text FROM %1 thing",
+                                      keyType == KeyType::Device
+                                          ? "(SELECT id, path FROM admin.user_clone_group "
+                                            "WHERE type NOT IN (15, 18))"
+                                          : kFilesetTree.things));
     std::vector<quint64> below;
     while (things.next()) {
         const quint64 id = things.valueULongLong(0);

@@ -26,8 +26,8 @@ TextsById toTexts(const std::unordered_map<quint32, QString>& texts)
 std::unordered_set<ucgid_t> clientItems(const ZT::DatabaseConnectionPtr& connection)
 {
     ZT::DatabaseQuery query(connection,
-                            "SELECT id FROM admin.user_clone_group WHERE type NOT IN (?, ?)");
-    query.bindValues(int(ItemType::Group), int(ItemType::GroupClone));
+                            "SELECT id FROM admin.user_clone_group WHERE type NOT IN (?, ?, ?)");
+    query.bindValues(int(ItemType::Group), int(ItemType::Clone), int(ItemType::GroupClone));
     std::unordered_set<ucgid_t> ids;
     while (query.next())
         ids.insert(query.valueULongLong(0));

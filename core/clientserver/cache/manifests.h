@@ -34,9 +34,9 @@ public:
     };
 
     Manifests() = default;
-    // `clients` are the ids that are neither groups nor defaults. A manifest that lacks a required
-    // field is nobody's, and its client gets no other in its place: by a default one it would drop
-    // all that it has.
+    // `clients` are the ids that are neither groups, clones nor defaults. A manifest that lacks a
+    // required field is nobody's, and its client gets no other in its place: by a default one it
+    // would drop all that it has.
     Manifests(gpb_client::UserManifestResponse&& stored, Texts texts,
               const std::unordered_set<ucgid_t>& clients, bool desktopsJoin);
 
