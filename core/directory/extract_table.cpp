@@ -4,6 +4,7 @@
 #include "runtime/clock.h"
 #include "runtime/db/fast_copy.h"
 #include "runtime/db/read_row.h"
+#include "runtime/db/row_stream.h"
 
 #include <ldap.h>
 
@@ -52,15 +53,16 @@ ExtractTable::ExtractTable(const ZT::DatabaseConnectionPtr& connection, qint64 s
 
 void ExtractTable::load()
 {
-    ZT::DatabaseQuery query(m_connection,
-                            "SELECT id, parent_id, original_id, type, dn, rdn, uid_part, "
-                            "pretty_name, flags, disappeared_times_count "
-                            "FROM admin.ldap_extract_tmp WHERE server_id = ?");
-    query.bindValues(m_serverId);
-    while (query.next()) {
+    // A large directory has millions of clones: the rows aren't held here twice.
+    ZT::DatabaseRowStream rows(m_connection,
+                               fillText("SELECT id, parent_id, original_id, type, dn, rdn, "
+                                        "uid_part, pretty_name, flags, disappeared_times_count "
+                                        "FROM admin.ldap_extract_tmp WHERE server_id = %1",
+                                        m_serverId));
+    while (rows.next()) {
         Row stored;
         int type = 0;
-        ZT::readRow(query, stored.id, stored.parentId, stored.originalId, type, stored.dn,
+        ZT::readRow(rows, stored.id, stored.parentId, stored.originalId, type, stored.dn,
                     stored.rdn, stored.uidPart, stored.prettyName, stored.flags,
                     stored.hasDisappeared);
         stored.type = Type(type);

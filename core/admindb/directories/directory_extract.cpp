@@ -1,7 +1,7 @@
 #include "admindb/directories/directory_extract.h"
 
 #include "proto/list_writer.h"
-#include "runtime/db/cursor.h"
+#include "runtime/db/row_stream.h"
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
@@ -10,7 +10,7 @@ QByteArray DB_LDAPExtract::getAll(const ZT::DatabaseConnectionPtr& connection)
     ListWriter writer;
     ZT::logFailure(
         [&] {
-            ZT::DatabaseChunkedSelect rows(
+            ZT::DatabaseRowStream rows(
                 connection, "SELECT id, server_id, parent_id, original_id, dn, rdn, uid_part, "
                             "pretty_name, type, flags, last_modified_date FROM admin.ldap_extract");
             gpb_server::LDAPExtractResponse list;
@@ -41,7 +41,7 @@ DB_LDAPExtract::getAllInformation(const ZT::DatabaseConnectionPtr& connection)
 {
     return ZT::logFailure(
         [&] {
-            ZT::DatabaseChunkedSelect rows(
+            ZT::DatabaseRowStream rows(
                 connection, "SELECT id, parent_id, flags, type, original_id, dn, uid_part, "
                             "pretty_name, server_id IN (SELECT id FROM admin.ldap_server WHERE "
                             "last_extraction_status > 0) FROM admin.ldap_extract ORDER BY id");
