@@ -162,10 +162,11 @@ private:
         else
             entry.notBefore = QDeadlineTimer(entry.pause.next());
         // Nobody waits for the others' turn.
+        const std::unordered_set<ucgid_t> clients(entry.call.about.begin(), entry.call.about.end());
         for (Entry& other : m_entries) {
-            if (!other.isUnderWay &&
-                std::ranges::find_first_of(other.call.about, entry.call.about) !=
-                    other.call.about.end())
+            if (!other.isUnderWay && std::ranges::any_of(other.call.about, [&](ucgid_t client) {
+                    return clients.contains(client);
+                }))
                 tellFirstTry(other, reply);
         }
         // Out of date when a later one tells the same.
