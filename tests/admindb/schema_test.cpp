@@ -106,6 +106,12 @@ TEST_F(Schema, TakesContentsIntoGroupsThatComeAfterThem)
     EXPECT_EQ(path(5), "1.2.3.5");
     EXPECT_EQ(path(14, "fileset"), "99.12.13.14");
     EXPECT_EQ(path(13, "fileset_clone_group"), "99.12.13");
+
+    // Groups that were moved into each other at the same moment keep nothing from coming back.
+    database.run("INSERT INTO admin.user_clone_group (id, type, parent_id) VALUES "
+                 "(21, 14, 22), (22, 14, 23), (23, 14, 21), (24, 13, 22);"
+                 "INSERT INTO admin.fileset_clone_group (id, parent_id) VALUES (21, 22), (22, 21)");
+    EXPECT_TRUE(path(24).endsWith("22.24")) << path(24).toStdString();
 }
 
 TEST_F(Schema, NeverDrawsAnIdThatWasGivenExplicitly)

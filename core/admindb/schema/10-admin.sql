@@ -621,17 +621,20 @@ CREATE TRIGGER move_subtree AFTER UPDATE OF parent_id ON admin.fileset_clone_gro
 
 -- Whoever puts items back, as a revert does, may bring a group after what it holds. That would lie
 -- outside of it, and what is hidden with the group would be open to everybody.
+-- Groups that lie in each other stay as they are: nothing could be put back with them.
 CREATE FUNCTION admin.take_in_contents() RETURNS trigger LANGUAGE plpgsql
 SET search_path = admin, public SET enable_seqscan = off AS $$
 BEGIN
     IF TG_TABLE_NAME = 'user_clone_group' THEN
         UPDATE user_clone_group SET parent_id = parent_id WHERE parent_id = NEW.id
-        AND NOT path <@ (SELECT path FROM user_clone_group WHERE id = NEW.id);
+        AND NOT path <@ (SELECT path FROM user_clone_group WHERE id = NEW.id)
+        AND NOT path @> (SELECT path FROM user_clone_group WHERE id = NEW.id);
     ELSE
         UPDATE fileset SET parent_id = parent_id WHERE parent_id = NEW.id
         AND NOT path <@ (SELECT path FROM fileset_clone_group WHERE id = NEW.id);
         UPDATE fileset_clone_group SET parent_id = parent_id WHERE parent_id = NEW.id
-        AND NOT path <@ (SELECT path FROM fileset_clone_group WHERE id = NEW.id);
+        AND NOT path <@ (SELECT path FROM fileset_clone_group WHERE id = NEW.id)
+        AND NOT path @> (SELECT path FROM fileset_clone_group WHERE id = NEW.id);
     END IF;
     RETURN NULL;
 END $$;
