@@ -18,6 +18,7 @@ constexpr auto kRevocationRefreshPeriod = 30s;
 constexpr std::chrono::seconds kLongestReturn{10};
 constexpr std::chrono::seconds kLongestRetryOfServer{15};
 constexpr int kStaleErrors = 3;
+constexpr auto kShortLife = 30s;
 
 // Connections that still exist: the library's callbacks arrive on its own threads, also after an
 // end.
@@ -71,8 +72,10 @@ Intervals Intervals::fromEnvironment()
     Intervals i;
     // Pauses that grow with the outage spare the bus a whole fleet. The few servers, whom the fleet
     // waits for, come back before it.
-    if (!isClientDaemonMode())
+    if (!isClientDaemonMode()) {
         i.longestRetry = kLongestRetryOfServer;
+        i.longestAfterLoss = i.firstRetry;
+    }
     i.boosterCheck = nats::fromEnvironment("ZTCLD_NATS_CONN_CHECK_INTERVAL_MS", i.boosterCheck);
     i.subscriptionRetry =
         nats::fromEnvironment("ZTCLD_NATS_RETRY_SUBSCRIPTIONS_INTERVAL_MS", i.subscriptionRetry,
@@ -92,7 +95,8 @@ Connection::Connection(const Intervals& intervals, Callbacks callbacks)
           static std::atomic<quintptr> last{0};
           return ++last;
       }()),
-      m_retryDelay(intervals.firstRetry)
+      m_retryDelay(intervals.firstRetry),
+      m_pauseAfterLoss(intervals.firstRetry, intervals.longestAfterLoss)
 {
     {
         const std::lock_guard lock(livingMutex);
@@ -388,6 +392,7 @@ void Connection::install(const SessionPtr& session)
         onStatus(session->connection(), reinterpret_cast<void*>(m_id));
     m_retryAt = Clock::time_point::max();
     m_retryDelay = m_intervals.firstRetry;
+    m_connectedAt = Clock::now();
     logMessage(kLogInfo, "[%1] Successfully connected to NATS: %2", "applyConnectAttempt",
                session->serverUrl());
     m_callbacks.connected(session);
@@ -395,8 +400,15 @@ void Connection::install(const SessionPtr& session)
 
 void Connection::drop()
 {
-    if (const SessionPtr old = setNatsConnection(nullptr))
-        m_callbacks.disconnected();
+    const SessionPtr old = setNatsConnection(nullptr);
+    if (!old)
+        return;
+    // Where the bus refuses what we want there, connections break one after the other: at an even
+    // pace, a whole fleet would do nothing but shake hands with it.
+    if (Clock::now() - m_connectedAt > kShortLife)
+        m_pauseAfterLoss.reset();
+    m_retryDelay = m_pauseAfterLoss.next();
+    m_callbacks.disconnected();
 }
 
 void Connection::scheduleRetry()

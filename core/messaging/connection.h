@@ -6,6 +6,7 @@
 #pragma once
 
 #include "messaging/session.h"
+#include "runtime/try_again.h"
 
 #include <atomic>
 #include <chrono>
@@ -22,6 +23,7 @@ struct Intervals {
     std::chrono::milliseconds connectToBooster{5000};
     std::chrono::milliseconds firstRetry{2000};
     std::chrono::milliseconds longestRetry{300000};
+    std::chrono::milliseconds longestAfterLoss{300000}; // when connections break again and again
     std::chrono::milliseconds staleFlush{3000};
     std::chrono::milliseconds boosterCheck{3600000};
     std::chrono::milliseconds subscriptionRetry{60000};
@@ -112,6 +114,8 @@ private:
 
     // Of the connection's thread alone.
     std::chrono::milliseconds m_retryDelay;
+    RetryPause m_pauseAfterLoss;
+    Clock::time_point m_connectedAt{};
     Clock::time_point m_retryAt = Clock::time_point::max();
     Clock::time_point m_lastRevocationRefresh{};
     bool m_lastWasTlsError = false;

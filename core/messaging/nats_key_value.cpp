@@ -3,6 +3,10 @@
 #include "runtime/errors.h"
 #include "runtime/log.h"
 #include "runtime/process/thread_name.h"
+#include "runtime/try_again.h"
+
+#include <QDeadlineTimer>
+#include <QRandomGenerator>
 
 #include <sstream>
 
@@ -13,7 +17,8 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr int64_t kWatchWaitMs = 500; // how soon a watch notices that its connection was replaced
-constexpr auto kWatchRetry = 1s;
+constexpr std::chrono::milliseconds kWatchRetry = 1s;
+constexpr std::chrono::milliseconds kLongestWatchRetry = 60s;
 constexpr int64_t kWatchEndMs = 1000;
 
 QString idOfThisThread()
@@ -81,9 +86,10 @@ KeyValueWriter::KeyValueWriter(std::shared_ptr<const Connection> connection, con
     m_bucket.open();
 }
 
-// A bucket can be missing for long, and is asked for again and again.
+// A bucket can be missing for long, or the bus refuse more watches, and a whole fleet asks again.
 struct KeyValueReader::Problem {
     QString last = {};
+    RetryPause pause{kWatchRetry, kLongestWatchRetry};
 
     void log(int level, const QString& text)
     {
@@ -142,9 +148,13 @@ bool KeyValueReader::pause(std::chrono::milliseconds duration)
 void KeyValueReader::runWatch(const QByteArray& key, const Changed& changed)
 {
     Problem problem;
+    QDeadlineTimer pauseEnd;
+    std::weak_ptr<Session> tried; // another one is tried at once
     do {
-        if (!m_bucket.session())
+        const SessionPtr session = m_bucket.session();
+        if (!session || (session == tried.lock() && !pauseEnd.hasExpired()))
             continue;
+        tried = session;
         try {
             followOnce(key, changed, problem);
         } catch (const std::exception& error) {
@@ -152,6 +162,9 @@ void KeyValueReader::runWatch(const QByteArray& key, const Changed& changed)
                 kLogWarn,
                 fillText("MessagingController error on jetStreamContextCreated: %1", error.what()));
         }
+        const std::chrono::milliseconds longest = problem.pause.next();
+        pauseEnd.setRemainingTime(longest -
+                                  longest * QRandomGenerator::global()->bounded(25) / 100);
     } while (pause(kWatchRetry));
 }
 

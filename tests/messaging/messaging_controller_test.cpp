@@ -375,6 +375,39 @@ TEST(Messaging, PrefersTheFirstServerThatAnswers)
     EXPECT_TRUE(isOn(main));
 }
 
+// A whole fleet would do the same at once.
+TEST(Messaging, WhoIsRefusedAsksMoreAndMoreRarely)
+{
+    NatsServer server(std::make_shared<TestCa>(), NatsServer::Permissions::AsInstalled);
+    server.ca().run({"issue", "client", "--san", "DNS:client.nats.zephtor"});
+    const NatsConnection ear = server.connectPlain();
+    natsSubscription* created = nullptr;
+    ASSERT_EQ(natsConnection_SubscribeSync(&created, ear.get(), "$JS.API.STREAM.INFO.KV_Missing"),
+              NATS_OK);
+    const NatsHandle<natsSubscription, natsSubscription_Destroy> questions(created);
+    const auto admin = server.connect();
+    const auto reader = admin->createKeyValueReader("Missing");
+    reader->watch("key", [](const QByteArray&, const QByteArray&) {});
+
+    const CapturedLog log;
+    msg::nats::Intervals intervals = NatsServer::quickIntervals();
+    intervals.longestAfterLoss = std::chrono::minutes(1);
+    MessagingController device(nullptr, intervals);
+    Heard heard;
+    for (const char* subject : {"client.server.a", "client.server.b", "client.server.c"})
+        heard.subscribe(device, {{}, {}, subject}); // each of them an error that the bus reports
+    device.configureClientConnection(server.configuration("client"));
+
+    std::this_thread::sleep_for(std::chrono::seconds(7));
+    const qsizetype connections = log.count("Successfully connected to NATS");
+    EXPECT_GT(connections, 2);
+    EXPECT_LT(connections, 9);
+    int asked = 0;
+    natsSubscription_GetPending(created, &asked, nullptr);
+    EXPECT_GT(asked, 1);
+    EXPECT_LT(asked, 5);
+}
+
 TEST(Messaging, AFrozenServerNeverStallsTheCaller)
 {
     NatsServer server;

@@ -66,6 +66,7 @@ msg::nats::Intervals NatsServer::quickIntervals()
     intervals.connect = 2s;
     intervals.firstRetry = 100ms;
     intervals.longestRetry = 200ms;
+    intervals.longestAfterLoss = 200ms;
     intervals.subscriptionRetry = 500ms;
     intervals.publishRetry = 200ms;
     intervals.drain = 300ms;
