@@ -234,7 +234,10 @@ NetworkReply Security::fetchCertificateWithFallback(const QString& commonName, c
 
 bool Security::saveCertificate(const QByteArray& pem)
 {
-    return m_files.writeCertificate(pem) && updateCertificate();
+    if (m_files.writeCertificate(pem))
+        return updateCertificate();
+    scheduleRetry(); // the disk may be full just now
+    return false;
 }
 
 bool Security::updateCertificate()

@@ -257,6 +257,17 @@ TEST_F(Lifecycle, KeepsAValidCertificateThatCannotBeRenewed)
     }
 }
 
+TEST_F(Lifecycle, TriesAgainWhenTheDiskTakesNoCertificate)
+{
+    Device device(ca.path("full"), "full");
+    const QString blocked = device.certificatePath() + ".new";
+    QDir().mkpath(blocked);
+    EXPECT_EQ(check(device), "ca enrol -> new key, no certificate retry");
+    EXPECT_EQ(check(device), "fetch -> same key, no certificate retry");
+    QDir().rmdir(blocked);
+    EXPECT_EQ(check(device), "fetch -> same key, new certificate installed");
+}
+
 TEST_F(Lifecycle, RenewsOnceACheck)
 {
     companion.change(kRenew, {{"days", 90}});
