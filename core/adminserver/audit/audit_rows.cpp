@@ -4,6 +4,7 @@
 #include "adminserver/handlers/toolkit.h"
 #include "runtime/text.h"
 
+#include <QRegularExpression>
 #include <QTextStream>
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
@@ -165,6 +166,16 @@ QString quotedValue(const char* label, const std::string& value)
 QString quotedUnlessEmpty(const char* label, const std::string& value)
 {
     return value.empty() ? QString() : quotedValue(label, value);
+}
+
+QString withoutSecrets(const QString& text)
+{
+    static const QRegularExpression name(
+        QStringLiteral("(pass(word|wd|phrase|code)|pwd|secret|token|credential|"
+                       "(api|access|private|product|licen[cs]e|pid)[-_]?key)[\\w-]{0,40}[=:,\\s]"),
+        QRegularExpression::CaseInsensitiveOption);
+    const QRegularExpressionMatch found = name.match(text);
+    return found.hasMatch() ? text.left(found.capturedEnd()) + QLatin1String("***") : text;
 }
 
 void writePair(QTextStream& out, const char* label, const QString& now, const QString& before)

@@ -27,5 +27,8 @@ void writeRow(QTextStream& out, const char* label, const QString& now, const QSt
 QString auditValue(const std::string& value);
 QString quotedValue(const char* label, const std::string& value); // ", name: 'lab-7'"
 QString quotedUnlessEmpty(const char* label, const std::string& value);
+// Apps, installers and scripts get passwords among other values, and the audit is kept for ever and
+// has other readers than a fileset: what follows a name that speaks of one is left out.
+QString withoutSecrets(const QString& text); // "/quiet ADMINPASSWORD=***"
 // A row also where both texts are the same; the caller has escaped them.
 void writePair(QTextStream& out, const char* label, const QString& now, const QString& before);

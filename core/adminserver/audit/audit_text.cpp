@@ -1,5 +1,6 @@
 #include "adminserver/audit/audit_text.h"
 
+#include "adminserver/audit/audit_file.h"
 #include "adminserver/audit/audit_rows.h"
 #include "adminserver/audit/property_rows.h"
 #include "adminserver/request_table.h"
@@ -117,9 +118,11 @@ void formatAuditItemList(const AuditChangePacket& audit, QTextStream& out)
         out << "\n\ttype: " << auditValue(script.type()) << ", id: " << script.id()
             << nameIfSet(script) << ", wait for executable to finish: " << int(script.wait())
             << (script.dos_window() ? ", interactive " : ", non-interactive ");
-        const char* separator = ", arguments: ";
+        QStringList arguments;
         for (const std::string& argument : script.arguments())
-            out << std::exchange(separator, ",") << auditValue(argument);
+            arguments += QString::fromStdString(argument);
+        if (!arguments.isEmpty())
+            out << ", arguments: " << escapeForAudit(withoutSecrets(arguments.join(u',')));
     }
 }
 

@@ -83,6 +83,15 @@ void text(const Change& change)
     writeRow(change.out, change.label, change.now.toString(), change.before.toString());
 }
 
+void commandOptions(const Change& change)
+{
+    const QString now = change.now.toString();
+    const QString before = change.before.toString();
+    if (now != before)
+        writePair(change.out, change.label, escapeForAudit(withoutSecrets(now)),
+                  escapeForAudit(withoutSecrets(before)));
+}
+
 void storeSetting(const Change& change)
 {
     const auto setting = [](const QVariant& value) {
@@ -133,6 +142,15 @@ void requirements(const Change& change)
                  toText(int(before.contains(row.token))));
 }
 
+// Numbers and switches are no passwords, but rules for them.
+QString configuredValue(const QString& key, const QVariant& value)
+{
+    const QString text = value.toString();
+    return escapeForAudit(value.typeId() == QMetaType::QString
+                              ? withoutSecrets(key + u'=' + text).mid(key.size() + 1)
+                              : text);
+}
+
 // Keys that have gone aren't told.
 void appConfiguration(const Change& change)
 {
@@ -140,13 +158,13 @@ void appConfiguration(const Change& change)
     const QVariantMap before = change.before.toMap();
     for (auto entry = now.begin(); entry != now.end(); ++entry) {
         const QString key = escapeForAudit(entry.key());
-        const QString value = escapeForAudit(entry->toString());
+        const QString value = configuredValue(entry.key(), *entry);
         const auto previous = before.find(entry.key());
         if (previous == before.end())
             change.out << "\n\tadded new key: " << key << ", value: " << value;
         else if (*previous != *entry)
             change.out << "\n\tchanged value for key: " << key << " value: " << value
-                       << ", previous value: " << escapeForAudit(previous->toString());
+                       << ", previous value: " << configuredValue(entry.key(), *previous);
     }
 }
 
@@ -202,8 +220,8 @@ constexpr PropertyRow kPropertyRows[] = {
     {"autopkg fileset uninstall when passive", kAutopkgUninstallWhenPassive, integer},
     {"Windows 64b ready", kIsWin64BitReady, text},
     {"Windows Redirection disabled", kDisableWinRedirection, integer},
-    {"Custom MSI Install Options", kCustomMsiInstallOptions, text},
-    {"Custom MSI Uninstall Options", kCustomMsiUninstallOptions, text},
+    {"Custom MSI Install Options", kCustomMsiInstallOptions, commandOptions},
+    {"Custom MSI Uninstall Options", kCustomMsiUninstallOptions, commandOptions},
     {"Requirement scripts", kRequirementScripts, changed},
     {"Preflight scripts", kPreflightScripts, changed},
     {"Activation scripts", kActivationScripts, changed},

@@ -186,6 +186,15 @@ TEST_F(AuditText, ComparesFilesetProperties)
         {{{"iOSAppConfig", QVariantMap{{"a", 1}, {"b", "x"}, {"c", "same"}}}},
          {{"iOSAppConfig", QVariantMap{{"b", "y"}, {"c", "same"}, {"d", 1}}}},
          "\n\tadded new key: a, value: 1\n\tchanged value for key: b value: x, previous value: y"},
+        {{{"iOSAppConfig", QVariantMap{{"adminPassword", "hush"}, {"requirePassword", true}, {"server", "a b"}}},
+          {"customMsiInstallOptions", "/quiet LICENSE_KEY=\"hu sh\""},
+          {"activationScripts", bytesOf<Scripts>("filesToExecute { id: 7 arguments: ['reset-password.sh', '--password', 'hu sh'] }")}},
+         {{"iOSAppConfig", QVariantMap{{"adminPassword", "hush-hush"}}}},
+         "\n\ttype: Activation Scripts, id: 7, wait for executable to finish: 1, non-interactive , arguments: reset-password.sh,--password,***"
+         "\n\tchanged value for key: adminPassword value: ***, previous value: ***"
+         "\n\tadded new key: requirePassword, value: true\n\tadded new key: server, value: a b"
+         "\n\tCustom MSI Install Options: /quiet LICENSE_KEY=***, previous Custom MSI Install Options: "
+         "\n\tActivation scripts changed."},
         {{{"atomicVerification", 0x11}, {"deleteList", QStringList{"a", "b"}}}, {{"atomicVerification", 8}, {"deleteList", QStringList{"a,b"}}},
          "\n\tverification settings: Download If Missing, previous verification settings: Self Healing"
          "\n\toverwrite settings: No Overwrite, previous overwrite settings: "
