@@ -131,7 +131,9 @@ void getPreferences(ZT::AdminRequestData& request, const ZT::DatabaseConnectionP
 {
     Preferences preferences;
     fillPreferencesAnswer(connection, preferences);
-    if (!request.session.mayUse(permission_keys::kGeneralChangePreferences))
+    // An imaging user may change none, whatever keys the session has.
+    if (request.session.imagingUser ||
+        !request.session.mayUse(permission_keys::kGeneralChangePreferences))
         blankPasswords(preferences);
     request.reply.set_result(admin_result::kDone);
     request.setReplyMessage(preferences);

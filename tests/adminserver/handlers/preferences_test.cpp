@@ -271,6 +271,15 @@ TEST(SavedPreferences, OfWhoMayOnlyEnrolChangeFourValues)
                 HasSubstr("hush-ldap"));
     EXPECT_EQ(office.database.read("SELECT name FROM admin.user_clone_group WHERE parent_id = 6"),
               "Phone");
+
+    const auto imaging =
+        office.server.logOn(office.server.openSessionWithAllKeys("ivy", {"--imaging"}));
+    for (ConsoleClient* const console : {enrolment.get(), imaging.get()}) {
+        const auto seen =
+            messageIn<Preferences>(console->ask(ZTS_ADMIN_GET_PREFERENCES).value().data);
+        EXPECT_EQ(seen.ldapserver_size(), 1);
+        EXPECT_THAT(seen.ShortDebugString(), Not(HasSubstr("hush")));
+    }
 }
 
 TEST(SavedPreferences, KeepSecretsThatCantBeDecrypted)
