@@ -284,6 +284,7 @@ void PeriodicChecks::exchangeWithDatabase()
         m_smartGroups.applyPreferences(preferences); // the notice of a change may have got lost
     });
     m_hasFailed = false;
+    m_watch.noteCycle();
     // The notice that got lost would have ended the update's pause, too. After one that came, a
     // pause is that of the next update.
     if (!wasAnnounced && cache.getModelNumber() != modelNumber)

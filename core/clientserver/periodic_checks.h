@@ -2,6 +2,7 @@
 // exchanges what devices have reported with the database, and keeps smart groups up to date.
 #pragma once
 
+#include "clientserver/cycle_watch.h"
 #include "runtime/db/connection.h"
 #include "runtime/process/process_end.h"
 
@@ -36,6 +37,7 @@ private:
     bool m_hasFailed = false;         // the last cycle
     qint32 m_noticedModel = 0;        // when an uncertain notice was followed last
     QDeadlineTimer m_restAfterNotice{0};
+    CycleWatch m_watch;
 };
 
 // A cycle of the server's cache in a transaction of that name, which does `first` before it. See
