@@ -58,6 +58,7 @@ void DjangoService::onHeartBeat(const NetworkReply& reply)
     m_isAsking = false;
     m_heartBeat.start();
     const bool isUp = !reply.failed();
+    m_isAway = !isUp;
     const QByteArray report = isUp ? reply.body : QByteArray();
     if (isUp == m_isUp && report == m_lastReport)
         return;

@@ -6,6 +6,8 @@
 
 #include "zephtor/zt_gpb/ZTDjangoRestMessages.pb.h"
 
+#include <atomic>
+
 namespace gpb_server {
 class MdmServerConfiguration;
 }
@@ -22,6 +24,9 @@ public:
     void pushMdmServerConfiguration(const gpb_server::Preferences& preferences);
     // Told to the service with each heartbeat. Called on the object's thread.
     void setServerVersion(const QString& version);
+
+    // Whether the last heartbeat has failed. Any thread may ask.
+    bool isAway() const { return m_isAway; }
 
     NetworkReply getFingerprint(const QString& fingerprint) const;
     // Answers with a status from 200 to 299 when the devices were taken. Until then they are told
@@ -47,6 +52,7 @@ private:
     QTimer m_heartBeat; // runs from one answer to the next request
     bool m_isAsking = false;
     bool m_isUp = false;
+    std::atomic<bool> m_isAway{false};
     QByteArray m_lastReport;
 };
 

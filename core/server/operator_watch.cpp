@@ -31,7 +31,10 @@ void lookAtDates()
     for (const QString& path :
          {serverCertificatePath(), natsServerCertificatePath(),
           certificatesPath() + QStringLiteral("/nats_bus.crt"), caForClientsCertificatePath()}) {
-        const QList<QSslCertificate> chain = QSslCertificate::fromPath(path);
+        // One that has come without its key isn't in use, however long it is good for.
+        const QList<QSslCertificate> chain = path == serverCertificatePath()
+                                                 ? serverIdentity()->chain
+                                                 : QSslCertificate::fromPath(path);
         if (chain.isEmpty())
             continue; // whoever needs it complains
         const QSslCertificate& first =
@@ -89,8 +92,11 @@ class WebApplicationWatch {
 public:
     void look()
     {
-        const InventoryClient& service = InventoryClient::instance();
-        const bool isOnline = service.isOnline();
+        // It may lie at two addresses: consoles log on at the one, devices need the other.
+        const InventoryClient& inventory = InventoryClient::instance();
+        const ZT::DjangoService& logons = ZT::DjangoService::instance();
+        const bool hasInventory = inventory.isOnline();
+        const bool isOnline = hasInventory && !logons.isAway();
         static Monitoring::Gauge gauge("web_application_is_online",
                                        "indicator showing if the web application answers");
         gauge.set(isOnline);
@@ -98,11 +104,14 @@ public:
             m_longAway.setRemainingTime(kLongAway);
             m_isTold = false;
         } else if (m_longAway.hasExpired() && !std::exchange(m_isTold, true)) {
-            logMessage(
-                kLogFatal,
-                "The web application at %1:%2 has been away, or has refused us, for a minute: no "
-                "console can log on, and after a start no device is served until it answers",
-                service.host(), service.port());
+            const RestClient& away =
+                hasInventory ? static_cast<const RestClient&>(logons) : inventory;
+            logMessage(kLogFatal,
+                       "The web application at %1:%2 has been away, or has refused us, for a "
+                       "minute: no console can log on%3",
+                       away.host(), away.port(),
+                       hasInventory ? ""
+                                    : ", and after a start no device is served until it answers");
         }
     }
 

@@ -56,8 +56,29 @@ TEST(OperatorWatch, WarnsBeforeACertificateKeepsAnybodyOut)
     EXPECT_TRUE(waitFor([&] { return isOnline.value() == 1; }));
     EXPECT_EQ(log.count("WARN"), 0) << log.text().constData();
 
+    // Only where consoles log on nobody answers.
+    for (const auto& [port, value] : {std::pair{1, 0}, {webApplication.port(), 1}}) {
+        ZT::DjangoService::instance().configure("localhost", port, "", false);
+        EXPECT_TRUE(waitFor([&] {
+            emit ZT::DjangoService::instance().startHeartBeat();
+            return isOnline.value() == value;
+        }));
+    }
+
     install(ca, "new");
     EXPECT_TRUE(waitFor([&] { return log.count("doesn't show the new one") == 1; }));
     EXPECT_TRUE(waitFor([&] { return log.count("server.crt expires in 11 days") == 1; }));
+    EXPECT_LT(days.value(), 13);
+
+    // Without its key it keeps nobody from being kept out.
+    for (const QString& path : {serverCertificatePath(), natsServerCertificatePath()}) {
+        QFile file(path);
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+        file.write(ca.read("old.crt"));
+    }
+    QObject next;
+    watchForOperator(&next); // looks at once
+    const Monitoring::Gauge natsDays("certificate_days_left", "", {{"file", "nats_server.crt"}});
+    EXPECT_TRUE(waitFor([&] { return natsDays.value() > 390; }));
     EXPECT_LT(days.value(), 13);
 }
