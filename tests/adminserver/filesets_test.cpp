@@ -343,6 +343,22 @@ TEST(Filesets, AnUploadOutlivesRefusedChunksAndItsConnection)
     EXPECT_EQ(send(ids["idle"], 1000, size), kDone);
     EXPECT_EQ(shop.download(ids["idle"]), data);
 
+    // A console may send all in one chunk, also when its length doesn't fit into the announcement.
+    constexpr quint64 kLarge = 1ull << 31;
+    AdminRequest large;
+    large.set_requesttype(ZTS_SEND_FILEFORK_DATA);
+    large.set_adminkeyvalue(shop.key.toStdString());
+    large.set_datafield1(id);
+    large.set_datafield3(kLarge);
+    large.set_datafield5(kLarge);
+    large.set_additionalbytes(qint32(kLarge));
+    const qsizetype before = workFolderNames().size();
+    const auto sender = shop.server.connect(shop.key);
+    ASSERT_TRUE(writeProtobufMessage(large, sender->socket()));
+    sender->socket().write(QByteArray(600'000, 'x'));
+    EXPECT_TRUE(waitFor([&] { return workFolderNames().size() > before; }));
+    sender->socket().abort();
+
     // The level counts at the start and at the end.
     ASSERT_EQ(send(id, 0, 1000), kDone);
     shop.database.run(

@@ -181,8 +181,9 @@ void writeUploadedDataFile(ZT::AdminRequestData& request, const ZT::DatabaseConn
                             .position = position,
                             .length = length,
                             .crc = crc};
+    // A chunk can be a whole fork, whose length the announcement can't hold from 2 GiB on.
     const qint32 announced = request.request.additionalbytes();
-    if (announced < 0 || (announced > 0 && quint64(announced) != chunk.length)) {
+    if (announced != 0 && announced != qint32(chunk.length)) {
         request.closeAfterAnswer();
         throw ZT::RequestFailure(kIllegalRequest);
     }
