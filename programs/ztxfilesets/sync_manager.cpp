@@ -66,6 +66,14 @@ std::optional<quint32> publishedVersion(quint32 id, const PublishedVersions& pub
     return newest;
 }
 
+quint64 sizeOfContents(const ContainerInfo& container)
+{
+    quint64 size = 0;
+    for (const FilesetContainerFileEntry& file : container.entries)
+        size += file.dataForkSize + file.resourceForkSize;
+    return size;
+}
+
 void ensureIndexFolder()
 {
     fs::create_directory(indexFolder());
@@ -165,7 +173,10 @@ void SyncManager::run()
     logMessage(kLogInfo, "Identify new/changed filesets and set QUEUED status");
     std::vector<ContainerInfo> containers = readContainers(run, published);
     logMessage(kLogInfo, "Read and parse all available fileset containers.");
-    for (const ContainerInfo& container : recogniseContainers(std::move(containers), run))
+    containers = recogniseContainers(std::move(containers), run);
+    // The largest can take hours, and devices wait for whatever comes after it.
+    std::ranges::sort(containers, {}, sizeOfContents);
+    for (const ContainerInfo& container : containers)
         mirror(container, run);
 
     throwIfGoingDown();

@@ -422,6 +422,20 @@ TEST_F(Sync, AFilesetThatDoesNotFitKeepsNoOtherOut)
     EXPECT_EQ(ask(28, 1).status(), Queued);
 }
 
+TEST_F(Sync, ALargeFilesetLetsTheOthersGoFirst)
+{
+    if (!begin())
+        return;
+    constexpr quint32 kLarge = 24;
+    for (quint32 id = 20; id < 29; ++id)
+        publishRevision(id, 1, {{100 + id, noise(id == kLarge ? 1000 : 10, id)}});
+    const auto othersAreThere = [&] {
+        for (quint32 id = 20; id < 29; ++id)
+            EXPECT_EQ(ask(id, 1).status(), id == kLarge ? Queued : Success) << id;
+    };
+    EXPECT_EQ(syncHeldAt("ZT24-0.data", othersAreThere), "");
+}
+
 TEST_F(Sync, AFailedRevisionKeepsItsOldDataForOneMoreSync)
 {
     if (!begin())
