@@ -60,16 +60,15 @@ void carryOverItemIds(const ZT::DatabaseConnectionPtr& connection)
     }
 }
 
-void replaceExtract(const ZT::DatabaseConnectionPtr& connection,
-                    const std::vector<DB_LDAPServer>& servers)
+void updateExtract(const ZT::DatabaseConnectionPtr& connection,
+                   const std::vector<DB_LDAPServer>& servers)
 {
     ZT::DatabaseQuery query(connection);
-    // Readers queue up behind this lock, so it waits much shorter than the pause before the next
-    // check, which tries again. It comes first and is the strongest: ids that the admin server
-    // commits after they were read would be lost, and a weaker lock would deadlock with that import
-    // at the truncation.
+    // Readers pass this lock, and see the old extract until the new one is committed. Writers queue
+    // up behind it, so it waits much shorter than the pause before the next check, which tries
+    // again. It comes first: ids that the admin server commits after they were read would be lost.
     query.exec("SET LOCAL lock_timeout = '5s'");
-    query.exec("LOCK TABLE admin.ldap_extract IN ACCESS EXCLUSIVE MODE");
+    query.exec("LOCK TABLE admin.ldap_extract IN SHARE ROW EXCLUSIVE MODE");
     // Both tables may have just grown from nothing, and the planner would join them row by row.
     query.exec("SET LOCAL enable_nestloop = off; SET LOCAL jit = off");
 
@@ -81,8 +80,12 @@ void replaceExtract(const ZT::DatabaseConnectionPtr& connection,
     carryOverItemIds(connection);
 
     const bool hadRows = query.execScalarInt("SELECT EXISTS (SELECT FROM admin.ldap_extract)::int");
-    query.exec("TRUNCATE TABLE admin.ldap_extract RESTART IDENTITY");
-    query.exec("INSERT INTO admin.ldap_extract SELECT * from admin.ldap_extract_tmp");
+    // Mostly nearly all rows are as they were. A changed one is deleted and comes anew.
+    query.exec("DELETE FROM admin.ldap_extract e WHERE NOT EXISTS (SELECT FROM "
+               "admin.ldap_extract_tmp t WHERE t.id = e.id AND ROW(t.*) IS NOT DISTINCT FROM "
+               "ROW(e.*))");
+    query.exec("INSERT INTO admin.ldap_extract SELECT * FROM admin.ldap_extract_tmp t "
+               "WHERE NOT EXISTS (SELECT FROM admin.ldap_extract e WHERE e.id = t.id)");
     if (!hadRows && query.numRowsAffected() == 0) {
         logMessage(kLogDebug,
                    "[%1] ldap_extract table is still empty doing nothing in admin_trigger_event",
@@ -97,7 +100,7 @@ void replaceExtract(const ZT::DatabaseConnectionPtr& connection,
                kTag, result);
 }
 
-// Mostly it is somebody's transaction, left open, that keeps the table from being replaced.
+// Mostly it is somebody's transaction, left open, that keeps the table from being written.
 void reportHolders(const ZT::DatabaseConnectionPtr& connection)
 try {
     const QString holders =
@@ -107,7 +110,8 @@ try {
             "coalesce(host(a.client_addr), 'this host'), a.xact_start), '; ') "
             "FROM pg_locks l JOIN pg_stat_activity a USING (pid) WHERE l.granted "
             "AND l.database = (SELECT oid FROM pg_database WHERE datname = current_database()) "
-            "AND l.relation = 'admin.ldap_extract'::regclass")
+            "AND l.relation = 'admin.ldap_extract'::regclass "
+            "AND l.mode NOT IN ('AccessShareLock', 'RowShareLock')")
             .scalarString();
     if (!holders.isEmpty())
         logMessage(kLogWarn, "open transactions hold admin.ldap_extract: %1", holders);
@@ -132,7 +136,7 @@ try {
     const UnfinishedWork work(QStringLiteral("the publication of what directories hold"));
     logMessage(kLogInfo, "copy ldap_extract_tmp table to ldap_extract - begin");
     ZT::DatabaseTransaction transaction(kTag, connection);
-    replaceExtract(connection, servers);
+    updateExtract(connection, servers);
     transaction.commit();
     logMessage(kLogInfo, "copy ldap_extract_tmp table to ldap_extract - done");
     logMessage(kLogInfo, "server will update the changes in 2 minutes");

@@ -1,5 +1,5 @@
 // Publishes what has been extracted: admin.ldap_extract becomes a copy of the working table, in one
-// transaction, and the admin server is told.
+// transaction that writes only what differs, and the admin server is told. No reader waits for it.
 #pragma once
 
 #include "admindb/directories/directory_servers.h"

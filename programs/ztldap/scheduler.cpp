@@ -24,7 +24,7 @@ constexpr char kTag[] = "checkIfExtractionIsRequired";
 // The key of the event that tells of the login server's extraction; no server's id.
 constexpr int kAuthExtractedKey = 2017;
 
-// Each try to move keeps everybody from the extract for some seconds.
+// Each try to move keeps the admin server's import waiting for some seconds.
 constexpr int kQuickMoves = 3;
 constexpr auto kPauseOfMoves = 10min;
 

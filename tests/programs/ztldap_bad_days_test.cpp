@@ -1,6 +1,7 @@
 // Whatever fails, ztldap takes nobody out of the extract, and goes on.
 #include "ztldap_fixture.h"
 
+#include "admindb/directories/directory_import.h"
 #include "runtime/db/transaction.h"
 #include "runtime/text.h"
 
@@ -110,7 +111,7 @@ TEST(Ztldap, AServerThatFailsKeepsItsRowsAndTheNextOneIsRead)
         EXPECT_FALSE(log.contains(server->record(0).password.toUtf8()));
 }
 
-TEST(Ztldap, KilledDuringTheMoveItLeavesTheOldExtractWhole)
+TEST(Ztldap, TheOldExtractCanBeReadDuringTheMoveAndOutlivesItsEnd)
 {
     if (!inOwnFolders(Network::Own))
         return;
@@ -126,6 +127,9 @@ TEST(Ztldap, KilledDuringTheMoveItLeavesTheOldExtractWhole)
         system.database.connection()->execute("LOCK TABLE admin.admin_trigger_event");
         ImporterProcess importer;
         ASSERT_TRUE(importer.waitForLog("Inserting event in admin_trigger_event"));
+        EXPECT_EQ(system.database.read("SET lock_timeout = '1s';"
+                                       "SELECT count(*) FROM admin.ldap_extract"),
+                  "2");
     }
     EXPECT_EQ(system.rows(1), before);
     EXPECT_EQ(extractedRows(system.database, 1, "ldap_extract_tmp").size(), 3);
@@ -157,13 +161,30 @@ TEST(Ztldap, TheMoveKeepsTheGroupsThatTheAdminServerMakesMeanwhile)
 
     const auto connection = system.database.connection();
     ZT::DatabaseTransaction merge("", connection);
-    connection->execute("SELECT * FROM admin.ldap_extract");
+    std::ignore = importLdapGroups(connection, [](auto&&...) { return QByteArray(); });
     ImporterProcess importer;
     ASSERT_TRUE(waitsForALock(system.database));
     connection->execute("UPDATE admin.ldap_extract SET ucg_id = 77 WHERE type = 5");
     merge.commit();
     ASSERT_TRUE(importer.waitForLog("to ldap_extract - done"));
     EXPECT_EQ(system.database.read("SELECT ucg_id FROM admin.ldap_extract WHERE type = 5"), "77");
+}
+
+TEST(Ztldap, TheMoveWritesOnlyWhatDiffers)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    ImportSystem system;
+    DirectoryServer slapd(system.certificates(), person("cn=ann"));
+    system.enter(slapd.record(kEDirectory));
+    system.importOnce();
+    const QString writers =
+        "SELECT string_agg(xmin::text, ' ' ORDER BY id) FROM admin.ldap_extract";
+    const QString before = system.database.read(writers);
+    slapd.add(person("cn=bob"));
+    system.importOnce();
+    EXPECT_EQ(system.rows(1).size(), 3);
+    EXPECT_TRUE(system.database.read(writers).startsWith(before + ' '));
 }
 
 TEST(Ztldap, ConsolesLearnOfAMoveThatFailedUntilItIsMadeUpFor)
@@ -176,7 +197,7 @@ TEST(Ztldap, ConsolesLearnOfAMoveThatFailedUntilItIsMadeUpFor)
 
     const auto connection = system.database.connection();
     std::optional<ZT::DatabaseTransaction> leftOpen(std::in_place, "", connection);
-    connection->execute("SELECT FROM admin.ldap_extract");
+    connection->execute("LOCK TABLE admin.ldap_extract IN ROW EXCLUSIVE MODE");
     ImporterProcess importer;
     ASSERT_TRUE(importer.waitForLog("open transactions hold admin.ldap_extract: process "));
     ASSERT_TRUE(waitFor([&] { return !system.reports().empty(); }));

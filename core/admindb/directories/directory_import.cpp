@@ -49,6 +49,8 @@ public:
     std::vector<ImportedItem> run()
     {
         execute(kLockDirectoryImport);
+        // Reading alone wouldn't keep the importer from changing the extract between two levels.
+        execute("LOCK TABLE admin.ldap_extract IN ROW EXCLUSIVE MODE");
         findTopGroup();
         for (std::vector<qint64> level{0}; !level.empty();) {
             const std::vector<Entry> entries =

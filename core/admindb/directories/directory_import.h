@@ -2,8 +2,8 @@
 // group's membership in another one a group clone. Users and computers never become items; a group
 // finds its members by its smart filter.
 //
-// Runs in the caller's transaction. Until that ends, no other import begins and the extract isn't
-// replaced.
+// Runs in the caller's transaction. Until that ends, no other import begins and no new extract is
+// published.
 #pragma once
 
 #include "admindb/clients/items.h"

@@ -176,8 +176,9 @@ Data Data::getTheData(const DatabaseConnectionPtr& connection, Scope scope,
     Data data = readGroupsAndClients(connection, scope, userNames, others);
     transaction.commit();
 
-    // Only now: the importer truncates the extract before it fills it, and whoever sees the
-    // database as it was before that finds the table empty, and so every directory group.
+    // Only now: an importer of an older version truncates the extract before it fills it, and
+    // whoever sees the database as it was before that finds the table empty, and so every directory
+    // group.
     const bool asksForUsers = anyAsksFor(data, ExpressionField::LdapUser);
     if (asksForUsers || anyAsksFor(data, ExpressionField::LdapComputer))
         data.directory = DB_LDAPExtract::getAllInformation(connection);
