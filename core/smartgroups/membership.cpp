@@ -95,6 +95,16 @@ SmartGroupCache::MemberSnapshot SmartGroupCache::memberSnapshot(const Clients& c
     return snapshot;
 }
 
+bool SmartGroupCache::isFoundBy(ucgid_t smartGroup, const QByteArray& definition) const
+{
+    const auto groups = m_groups.get();
+    return std::ranges::none_of(*groups, [&](const auto& entry) {
+        const Group& group = entry.second;
+        return group.smartGroupUcgId == smartGroup && !group.members->ids.empty() &&
+               group.definition != definition;
+    });
+}
+
 void SmartGroupCache::load(const ZT::DatabaseConnectionPtr& connection)
 {
     std::map<quint32, Members> stored;
@@ -125,8 +135,10 @@ SmartGroupCache::publishedGroups(const ZT::DatabaseConnectionPtr& connection, co
     while (query.next()) {
         Group& group = groups[query.valueUInt(0)];
         group.smartGroupUcgId = query.valueULongLong(1);
-        if (const auto old = known.find(query.valueUInt(0)); old != known.end())
+        if (const auto old = known.find(query.valueUInt(0)); old != known.end()) {
             group.members = old->second.members;
+            group.definition = old->second.definition;
+        }
     }
     return groups;
 }
@@ -150,8 +162,9 @@ void SmartGroupCache::restoreMembers(const ZT::DatabaseConnectionPtr& connection
         const auto group = groups->find(emptied.valueUInt(0));
         if (group == groups->end() || group->second.members->ids.empty())
             continue;
-        const auto& [smartGroup, members] = group->second;
-        insertMembers(connection, group->first, smartGroup, members->ids, members->matchTimes);
+        const Members& members = *group->second.members;
+        insertMembers(connection, group->first, group->second.smartGroupUcgId, members.ids,
+                      members.matchTimes);
     }
 }
 
@@ -164,6 +177,7 @@ SmartGroupCache::processSmartFilterMatches(const ZT::DatabaseConnectionPtr& conn
     if (!m_written.empty())
         load(connection);
     m_written.clear();
+    m_definitions.clear();
 
     const auto groups = m_groups.get();
     const std::vector<EvaluationResult> superseded = supersededFilters(*groups, results);
@@ -172,8 +186,12 @@ SmartGroupCache::processSmartFilterMatches(const ZT::DatabaseConnectionPtr& conn
         differing.push_back(&result);
     for (const auto& [id, result] : results) {
         const auto group = groups->find(result.filterId);
-        if (group != groups->end() && group->second.members->ids != result.members)
+        if (group == groups->end())
+            continue;
+        if (group->second.members->ids != result.members)
             differing.push_back(&result);
+        if (group->second.definition != result.definition)
+            m_definitions[result.filterId] = result.definition;
     }
     const std::unordered_set<quint32> writable = holdFilters(connection, differing);
     std::erase_if(differing, [&](const EvaluationResult* result) {
@@ -182,6 +200,7 @@ SmartGroupCache::processSmartFilterMatches(const ZT::DatabaseConnectionPtr& conn
         logMessage(kLogDebug,
                    "Smart Filter: skipping smart filter %1, deleted or locked in smart_filter_copy",
                    result->filterId);
+        m_definitions.erase(result->filterId);
         return true;
     });
     if (isLogLevelEnabled(kLogDebug)) {
@@ -251,10 +270,12 @@ void SmartGroupCache::writeGroup(const ZT::DatabaseConnectionPtr& connection,
 void SmartGroupCache::committed()
 {
     m_changed = {};
-    if (m_written.empty())
+    if (m_written.empty() && m_definitions.empty())
         return;
     Groups groups = *m_groups.get();
     for (auto& [filterId, members] : std::exchange(m_written, {}))
         groups.at(filterId).members = std::move(members);
+    for (auto& [filterId, definition] : std::exchange(m_definitions, {}))
+        groups.at(filterId).definition = std::move(definition);
     m_groups.set(std::move(groups));
 }

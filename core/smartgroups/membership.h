@@ -17,6 +17,8 @@ public:
 
     QList<SmartFilterMatch> fetchSmartFilterMatchesByUCGID(ucgid_t client) const;
     MemberSnapshot memberSnapshot(const Clients& clients) const;
+    // Whether all members that the group has were found by this definition, as far as we know.
+    bool isFoundBy(ucgid_t smartGroup, const QByteArray& definition) const;
 
     void load(const ZT::DatabaseConnectionPtr& connection);
     // Follows the published groups: new ones have no members yet.
@@ -38,6 +40,7 @@ private:
     struct Group {
         ucgid_t smartGroupUcgId = 0;
         std::shared_ptr<const Members> members = std::make_shared<const Members>();
+        QByteArray definition = {}; // by which they were found; empty when that isn't known
     };
     using Groups = std::map<quint32, Group>; // by filter
 
@@ -51,5 +54,6 @@ private:
     Snapshot<Groups> m_groups;
     // Of a write that hasn't been committed, as far as we know.
     std::map<quint32, std::shared_ptr<const Members>> m_written;
+    std::map<quint32, QByteArray> m_definitions; // that have found other members, or the same
     Clients m_changed;
 };

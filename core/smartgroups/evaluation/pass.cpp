@@ -1,11 +1,13 @@
 #include "smartgroups/evaluation/pass.h"
 
+#include "runtime/db/database_mgr.h"
 #include "runtime/log.h"
 #include "runtime/process/crash_handler.h"
 #include "runtime/process/thread_name.h"
 #include "smartgroups/evaluation/directory.h"
 #include "smartgroups/evaluation/reports.h"
 
+#include <QScopeGuard>
 #include <QThread>
 
 #include <atomic>
@@ -152,6 +154,7 @@ public:
         std::vector<GroupTask> tasks;
         for (const auto& [id, group] : groups) {
             results[id].filterId = group.filterId;
+            results[id].definition = group.definition;
             GroupTask task{{}, &results[id]};
             if (task.builder.setRule(group.rule.get(), m_context))
                 tasks.push_back(std::move(task));
@@ -249,6 +252,10 @@ void SmartFilterEvaluationThread::run(SmartFilterMembershipData data,
 {
     IntegratedReports reports(inquirer, queriesOf(data)); // they run while we evaluate
     Groups awaited = data.groups;
+    if (data.asksForDirectory()) {
+        const auto release = qScopeGuard([] { DatabaseMgr::releaseThreadConnection(); });
+        data.readDirectory(DatabaseMgr::getConnection());
+    }
     Evaluation evaluation(std::move(data), stop);
     do {
         {

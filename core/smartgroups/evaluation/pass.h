@@ -37,7 +37,8 @@ public:
         bool hasFailed = false; // the pass itself, which has ended with it; the log tells why
     };
 
-    // Starts at once. `onOutcome` is called on the pass's thread when there is something to take.
+    // Starts at once, and reads the directory if need be. `onOutcome` is called on the pass's
+    // thread when there is something to take.
     SmartFilterEvaluationThread(SmartFilterMembershipData data,
                                 IntegratedInventoryInquirer& inquirer,
                                 std::function<void()> onOutcome = {});

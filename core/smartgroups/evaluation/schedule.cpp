@@ -47,9 +47,12 @@ void SmartFilterSchedule::evaluateNewModel(const ZT::DatabaseConnectionPtr& conn
         ZT::DatabaseTransaction transaction(QStringLiteral("Smart Filter: new model"), connection);
         auto data = ZT::SmartFilterMembershipData::getTheData(connection, Scope::Published,
                                                               m_with.userNames);
-        std::erase_if(data.groups, [](const auto& entry) {
-            return !inventoryQueriesOf(entry.second.rule.get()).empty();
+        std::erase_if(data.groups, [&](const auto& entry) {
+            const auto& [id, group] = entry;
+            return !inventoryQueriesOf(group.rule.get()).empty() ||
+                   (group.asksForDirectory() && m_with.cache.isFoundBy(id, group.definition));
         });
+        data.readDirectory(connection);
         auto changed = m_with.cache.processSmartFilterMatches(
             connection, ZT::evaluateSmartFilters(std::move(data), {}));
         transaction.commit();

@@ -23,19 +23,13 @@ bool asksFor(const Data::Group& group, ExpressionField::Type field)
                                [field](const auto* rule) { return rule->field().type == field; });
 }
 
-bool anyAsksFor(const Data& data, ExpressionField::Type field)
-{
-    return std::ranges::any_of(data.groups,
-                               [field](const auto& entry) { return asksFor(entry.second, field); });
-}
-
 // Of several filters of one group the last one counts.
 std::map<ucgid_t, Data::Group> readDefinitions(const std::vector<DB_SmartFilter>& filters)
 {
     std::map<ucgid_t, Data::Group> groups;
     for (const DB_SmartFilter& filter : filters) {
         const RulePtr rule = deserializeSmartGroupDefinition(filter.filter_data);
-        groups[filter.ucg_id] = {filter.id, rule, filter.fast_evaluation};
+        groups[filter.ucg_id] = {filter.id, rule, filter.fast_evaluation, filter.filter_data};
         if (filter.filter_data.isEmpty() || isWhole(rule.get()))
             continue;
         logMessage(kLogWarn, "Smart Filter: filter %1 can't be read, group %2 keeps its members",
@@ -175,14 +169,31 @@ Data Data::getTheData(const DatabaseConnectionPtr& connection, Scope scope,
         connection->execute(QStringLiteral("SET TRANSACTION ISOLATION LEVEL REPEATABLE READ"));
     Data data = readGroupsAndClients(connection, scope, userNames, others);
     transaction.commit();
-
-    // Only now: an importer of an older version truncates the extract before it fills it, and
-    // whoever sees the database as it was before that finds the table empty, and so every directory
-    // group.
-    const bool asksForUsers = anyAsksFor(data, ExpressionField::LdapUser);
-    if (asksForUsers || anyAsksFor(data, ExpressionField::LdapComputer))
-        data.directory = DB_LDAPExtract::getAllInformation(connection);
-    if (asksForUsers)
-        data.identities = DB_UserIdentity::getAllIdentities(connection);
     return data;
+}
+
+bool Data::Group::asksForDirectory() const
+{
+    return asksFor(*this, ExpressionField::LdapUser) ||
+           asksFor(*this, ExpressionField::LdapComputer);
+}
+
+bool Data::asksForDirectory() const
+{
+    return std::ranges::any_of(groups,
+                               [](const auto& entry) { return entry.second.asksForDirectory(); });
+}
+
+// Not in the transaction that reads the groups: an importer of an older version truncates the
+// extract before it fills it, and whoever sees the database as it was before that finds the table
+// empty, and so every directory group.
+void Data::readDirectory(const DatabaseConnectionPtr& connection)
+{
+    if (!asksForDirectory())
+        return;
+    directory = DB_LDAPExtract::getAllInformation(connection);
+    if (std::ranges::any_of(groups, [](const auto& entry) {
+            return asksFor(entry.second, ExpressionField::LdapUser);
+        }))
+        identities = DB_UserIdentity::getAllIdentities(connection);
 }

@@ -1,4 +1,4 @@
-// All that one pass reads from the database, so that it can go on without it.
+// All that one pass reads from the database.
 #pragma once
 
 #include "admindb/directories/directory_extract.h"
@@ -22,6 +22,9 @@ struct SmartFilterMembershipData {
         quint32 filterId = 0;
         RulePtr rule; // null: nobody is in it
         bool isFast = false;
+        QByteArray definition = {}; // what the rule was read from
+
+        bool asksForDirectory() const;
     };
 
     // Reads only what the groups need. A fast pass has `others` besides, and every group for which
@@ -36,10 +39,17 @@ struct SmartFilterMembershipData {
                                                 Scope scope, const UserCache& userNames,
                                                 const std::unordered_set<ucgid_t>& others = {});
 
+    // The rest, if any group asks for it. A large directory takes a minute: neither a thread that
+    // others need nor a lock should wait for this.
+    void readDirectory(const DatabaseConnectionPtr& connection);
+    bool asksForDirectory() const;
+
     bool isFastOnly = false;
     quint32 modelNumber = 0; // of the model that groups and clients were read from
     std::map<ucgid_t, Group> groups;
     std::vector<PerUserExpressionData> perUser; // by ascending id; without directory entries yet
+
+    // Empty until they are read.
     std::unordered_map<ucgid_t, DB_UserIdentity::List> identities;
     std::vector<LDAPExtractInformation> directory;
 };

@@ -253,8 +253,10 @@ TEST_F(Evaluation, AnImportDuringTheCollectionEmptiesNoDirectoryGroup)
         importer->execute("TRUNCATE admin.ldap_extract;" + kStaff);
         auto pass = std::async(std::launch::async, [&] {
             const auto release = qScopeGuard([] { ZT::DatabaseMgr::releaseThreadConnection(); });
-            return ZT::evaluateSmartFilters(
-                Data::getTheData(ZT::DatabaseMgr::getConnection(), scope, userNames), {});
+            const auto connection = ZT::DatabaseMgr::getConnection();
+            Data data = Data::getTheData(connection, scope, userNames);
+            data.readDirectory(connection);
+            return ZT::evaluateSmartFilters(std::move(data), {});
         });
         EXPECT_TRUE(waitFor([&] {
             return read("SELECT count(*) FROM pg_locks WHERE NOT granted AND database = "
@@ -560,6 +562,38 @@ TEST_F(Schedule, ANewModelComesWithItsMembers)
     EXPECT_EQ(cached(), "1:102 2:101");
     EXPECT_EQ(read(kStoredMembers), "1:102 2:101");
     EXPECT_EQ(work(), "1:102 2:101");
+}
+
+TEST_F(Schedule, OnlyAPassWaitsForTheDirectoryUnlessAModelChangesARuleOnIt)
+{
+    const auto staff = [](const char* name) { return allOf({rule("ldap_computer", "in", name)}); };
+    const auto connection = ZT::DatabaseMgr::getConnection();
+    const auto takeOver = [&](const QString& groups) {
+        ZT::DatabaseTransaction transaction("test", connection);
+        connection->execute(groups + kPublishFilters);
+        cache.readSmartFilterCopyUcgIds(connection);
+        schedule.evaluateNewModel(connection);
+        transaction.commit();
+        schedule.onModelUpdate();
+        return cached();
+    };
+    publish(kStaff + smartGroup(1, staff("cn=staff")) + smartGroup(2, kLab));
+    ASSERT_EQ(start(), FirstPass::Done);
+    ASSERT_EQ(work(), "1:103 2:101,102");
+
+    const auto importer = ZT::DatabaseMgr::createConnection("importer", false);
+    ZT::DatabaseTransaction import("import", importer);
+    importer->execute("SET LOCAL idle_in_transaction_session_timeout = '20s';" // or we'd hang
+                      "LOCK TABLE admin.ldap_extract");
+    schedule.askForNormalPass();
+    schedule.check(true);
+    EXPECT_FALSE(schedule.isIdle());
+    EXPECT_EQ(takeOver(smartGroup(2, allOf({rule("client_name", "is", "LAB-2")})) +
+                       smartGroup(3, staff("cn=staff"))),
+              "1:103 2:102");
+    import.commit();
+    EXPECT_EQ(work(), "1:103 2:102 3:103");
+    EXPECT_EQ(takeOver(smartGroup(1, staff("cn=others"))), "2:102 3:103");
 }
 
 TEST_F(Schedule, StoredMembersOutlastAnUpdateThatMakesTheFiltersAnew)
