@@ -378,6 +378,7 @@ TEST(Messaging, PrefersTheFirstServerThatAnswers)
 // A whole fleet would do the same at once.
 TEST(Messaging, WhoIsRefusedAsksMoreAndMoreRarely)
 {
+    const CapturedLog log; // before anybody else writes to it
     NatsServer server(std::make_shared<TestCa>(), NatsServer::Permissions::AsInstalled);
     server.ca().run({"issue", "client", "--san", "DNS:client.nats.zephtor"});
     const NatsConnection ear = server.connectPlain();
@@ -389,7 +390,8 @@ TEST(Messaging, WhoIsRefusedAsksMoreAndMoreRarely)
     const auto reader = admin->createKeyValueReader("Missing");
     reader->watch("key", [](const QByteArray&, const QByteArray&) {});
 
-    const CapturedLog log;
+    const char* const connected = "Successfully connected to NATS";
+    const qsizetype others = log.count(connected);
     msg::nats::Intervals intervals = NatsServer::quickIntervals();
     intervals.longestAfterLoss = std::chrono::minutes(1);
     MessagingController device(nullptr, intervals);
@@ -399,7 +401,7 @@ TEST(Messaging, WhoIsRefusedAsksMoreAndMoreRarely)
     device.configureClientConnection(server.configuration("client"));
 
     std::this_thread::sleep_for(std::chrono::seconds(7));
-    const qsizetype connections = log.count("Successfully connected to NATS");
+    const qsizetype connections = log.count(connected) - others;
     EXPECT_GT(connections, 2);
     EXPECT_LT(connections, 9);
     int asked = 0;
