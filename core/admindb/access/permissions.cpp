@@ -2,6 +2,7 @@
 
 #include "admindb/fresh_plans.h"
 #include "runtime/db/query.h"
+#include "runtime/names/object_types.h"
 #include "runtime/text/text_forms.h"
 
 #include <algorithm>
@@ -323,12 +324,12 @@ std::unordered_set<quint64> dbHiddenFromAdmins(const ZT::DatabaseConnectionPtr& 
     if (hidden.empty())
         return hidden;
     // Without the clones, which can be ten times as many.
-    ZT::DatabaseQuery things(connection,
-                             fillText("SELECT id, path::text FROM %1 thing",
-                                      keyType == KeyType::Device
-                                          ? "(SELECT id, path FROM admin.user_clone_group "
-                                            "WHERE type NOT IN (15, 18))"
-                                          : kFilesetTree.things));
+    const QString withoutClones = fillText("(SELECT id, path FROM admin.user_clone_group "
+                                           "WHERE type NOT IN (%1, %2))",
+                                           int(ItemType::Clone), int(ItemType::GroupClone));
+    ZT::DatabaseQuery things(
+        connection, fillText("SELECT id, path::text FROM %1 thing",
+                             keyType == KeyType::Device ? withoutClones : kFilesetTree.things));
     std::vector<quint64> below;
     while (things.next()) {
         const quint64 id = things.valueULongLong(0);
