@@ -20,7 +20,7 @@ std::mutex& serverMutex()
     return mutex;
 }
 
-// How long an answer may take, by the beginning of the path. The last row fits all.
+// How long an answer may take, by the beginning of the path. The last row is for all others.
 struct RequestNeeds {
     const char* path;
     std::chrono::milliseconds timeout;
@@ -37,9 +37,9 @@ constexpr RequestNeeds kRequests[] = {
 
 const RequestNeeds& needsOf(const QString& path)
 {
-    return *std::ranges::find_if(kRequests, [&](const RequestNeeds& request) {
-        return path.startsWith(QLatin1String(request.path));
-    });
+    return *std::find_if(
+        std::begin(kRequests), std::end(kRequests) - 1,
+        [&](const RequestNeeds& request) { return path.startsWith(QLatin1String(request.path)); });
 }
 
 // A line break in a name would start a header of its own.

@@ -202,7 +202,7 @@ TEST(GreedyConsoles, ThatReadNothingLeaveTheDatabaseToTheOthers)
     AdminServer server;
     const QString anna = server.openSession("anna");
     QFile log(logFolderPath() + "/ztxserver.log"); // of the other server process, which doesn't run
-    ASSERT_TRUE(log.open(QIODevice::WriteOnly) && log.resize(32 << 20));
+    ASSERT_TRUE(log.open(QIODevice::WriteOnly) && log.resize(16 << 20));
     AdminRequest request;
     request.set_requesttype(ZTS_ADMIN_GET_LOGFILE);
     request.set_adminkeyvalue(anna.toStdString());

@@ -376,6 +376,11 @@ TEST_F(Clients, AreConfiguredFromAnyThread)
     EXPECT_TRUE(waitFor([&] { return inventory.isOnline(); }));
 }
 
+TEST_F(Clients, GiveACallWithoutPathTheUsualTime)
+{
+    EXPECT_EQ(inventory.createRequest({}, "").transferTimeout(), kDefaultTransferTimeout.count());
+}
+
 // Companies renew their CA under its old name.
 TEST(RestClients, TrustACaOfTheSystemThatHasBeenRenewed)
 {
