@@ -95,14 +95,11 @@ SmartGroupCache::MemberSnapshot SmartGroupCache::memberSnapshot(const Clients& c
     return snapshot;
 }
 
-bool SmartGroupCache::isFoundBy(ucgid_t smartGroup, const QByteArray& definition) const
+bool SmartGroupCache::isFoundBy(quint32 filter, const QByteArray& definition) const
 {
     const auto groups = m_groups.get();
-    return std::ranges::none_of(*groups, [&](const auto& entry) {
-        const Group& group = entry.second;
-        return group.smartGroupUcgId == smartGroup && !group.members->ids.empty() &&
-               group.definition != definition;
-    });
+    const auto group = groups->find(filter);
+    return group != groups->end() && group->second.definition == definition;
 }
 
 void SmartGroupCache::load(const ZT::DatabaseConnectionPtr& connection)

@@ -17,8 +17,9 @@ public:
 
     QList<SmartFilterMatch> fetchSmartFilterMatchesByUCGID(ucgid_t client) const;
     MemberSnapshot memberSnapshot(const Clients& clients) const;
-    // Whether all members that the group has were found by this definition, as far as we know.
-    bool isFoundBy(ucgid_t smartGroup, const QByteArray& definition) const;
+    // Whether the members of this filter were found by this definition, as far as we know. Those of
+    // a new one haven't been looked for.
+    bool isFoundBy(quint32 filter, const QByteArray& definition) const;
 
     void load(const ZT::DatabaseConnectionPtr& connection);
     // Follows the published groups: new ones have no members yet.

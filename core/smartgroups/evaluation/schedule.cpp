@@ -48,9 +48,10 @@ void SmartFilterSchedule::evaluateNewModel(const ZT::DatabaseConnectionPtr& conn
         auto data = ZT::SmartFilterMembershipData::getTheData(connection, Scope::Published,
                                                               m_with.userNames);
         std::erase_if(data.groups, [&](const auto& entry) {
-            const auto& [id, group] = entry;
+            const auto& group = entry.second;
             return !inventoryQueriesOf(group.rule.get()).empty() ||
-                   (group.asksForDirectory() && m_with.cache.isFoundBy(id, group.definition));
+                   (group.asksForDirectory() &&
+                    m_with.cache.isFoundBy(group.filterId, group.definition));
         });
         data.readDirectory(connection);
         auto changed = m_with.cache.processSmartFilterMatches(

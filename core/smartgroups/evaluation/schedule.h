@@ -33,8 +33,9 @@ public:
 
     // Inside the transaction that takes over a new model: who is in its groups, so that devices
     // hear of both at once. Groups that need reports of the inventory keep their members until
-    // these have come, and those that ask for the directory until the next pass has read it, unless
-    // their members are there by other rules.
+    // these have come. Those that ask for the directory keep theirs until the next pass has read
+    // it, unless their rule is new: a device would lose what has moved from another group to this
+    // one.
     void evaluateNewModel(const ZT::DatabaseConnectionPtr& connection);
     // Once it has been committed. All groups are evaluated after the inventory has been asked all
     // queries again.

@@ -564,7 +564,7 @@ TEST_F(Schedule, ANewModelComesWithItsMembers)
     EXPECT_EQ(work(), "1:102 2:101");
 }
 
-TEST_F(Schedule, OnlyAPassWaitsForTheDirectoryUnlessAModelChangesARuleOnIt)
+TEST_F(Schedule, OnlyAPassWaitsForTheDirectoryUnlessAModelBringsARuleOnIt)
 {
     const auto staff = [](const char* name) { return allOf({rule("ldap_computer", "in", name)}); };
     const auto connection = ZT::DatabaseMgr::getConnection();
@@ -588,11 +588,10 @@ TEST_F(Schedule, OnlyAPassWaitsForTheDirectoryUnlessAModelChangesARuleOnIt)
     schedule.askForNormalPass();
     schedule.check(true);
     EXPECT_FALSE(schedule.isIdle());
-    EXPECT_EQ(takeOver(smartGroup(2, allOf({rule("client_name", "is", "LAB-2")})) +
-                       smartGroup(3, staff("cn=staff"))),
-              "1:103 2:102");
+    EXPECT_EQ(takeOver(smartGroup(2, allOf({rule("client_name", "is", "LAB-2")}))), "1:103 2:102");
     import.commit();
-    EXPECT_EQ(work(), "1:103 2:102 3:103");
+    EXPECT_EQ(work(), "1:103 2:102");
+    EXPECT_EQ(takeOver(smartGroup(3, staff("cn=staff"))), "1:103 2:102 3:103");
     EXPECT_EQ(takeOver(smartGroup(1, staff("cn=others"))), "2:102 3:103");
 }
 
