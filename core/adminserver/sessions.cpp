@@ -70,8 +70,6 @@ enum class SessionState { Valid, Refused, Unclear, Unreachable };
 
 SessionState askAuthService(const QString& hash, QVariantMap& answer)
 {
-    constexpr int kUnauthorized = 401;
-    constexpr int kForbidden = 403;
     constexpr int kNotFound = 404;
 
     NetworkReply reply = AuthRestClient::instance().checkSession(hash);
@@ -80,25 +78,19 @@ SessionState askAuthService(const QString& hash, QVariantMap& answer)
         if (!renewOwnToken())
             return SessionState::Unclear;
         reply = AuthRestClient::instance().checkSession(hash);
-        // Nor by the token that the database has: that says nothing of the session.
-        if (isRefusalOfToken(reply.status) &&
-            isRefusalOfToken(ZT::DjangoService::instance().get(kLocksPath).status))
-            return SessionState::Unclear;
     }
     answer = reply.json().toMap();
     if (!reply.failed() && !answer.value("username").toString().isEmpty())
         return SessionState::Valid;
     logMessage(kLogDebug, "the auth service doesn't confirm a session: %1", reply.toString());
-    switch (reply.status) {
-    case 0:
+    if (reply.status == 0)
         return SessionState::Unreachable;
-    case kUnauthorized:
-    case kForbidden:
-    case kNotFound:
-        return SessionState::Refused;
-    default:
-        return SessionState::Unclear;
-    }
+    // A refusal says nothing of the session while the web application is only starting, or doesn't
+    // take the token that the database has.
+    const bool isRefusal = isRefusalOfToken(reply.status) || reply.status == kNotFound;
+    return isRefusal && !ZT::DjangoService::instance().get(kLocksPath).failed()
+               ? SessionState::Refused
+               : SessionState::Unclear;
 }
 
 // Asks about a session and keeps the answer in its record, which `record` then is. `create`: also

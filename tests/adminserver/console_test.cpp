@@ -278,18 +278,20 @@ TEST(AdminConsole, HasASessionForAsLongAsTheAuthServiceSaysSo)
     server.system.startMessageBus();
     EXPECT_TRUE(has(bert, kUnknownSession));
 
-    // A refusal says nothing of a session when it is the server that isn't known, by the token that
-    // the database has; nor when the server can't read that.
+    // A refusal says nothing of a session while the web application is only starting, or doesn't
+    // know the server by the token that the database has; nor when the server can't read that.
     const char* const question = "POST auth/api/v1/check_session";
     const QString carl = server.openSession("carl");
     server.logOn(carl);
-    server.system.companion->change(question, {{"status", 403}});
-    server.system.companion->change("GET restrictions/*", {{"status", 403}});
-    const auto asked = server.system.companion->requests(question).size();
-    server.system.stopMessageBus();
-    server.system.startMessageBus();
-    ASSERT_TRUE(waitFor(
-        [&] { return server.system.companion->requests(question).size() > asked + 2; })); // again
+    server.system.companion->change("GET restrictions/*", {{"status", 503}});
+    for (const int status : {404, 403}) {
+        server.system.companion->change(question, {{"status", status}});
+        const auto asked = server.system.companion->requests(question).size();
+        server.system.stopMessageBus();
+        server.system.startMessageBus();
+        ASSERT_TRUE(waitFor(
+            [&] { return server.system.companion->requests(question).size() > asked + 1; }));
+    }
     server.system.database.run("ALTER TABLE public.ztauth_apptoken RENAME TO unreadable");
     ASSERT_TRUE(server.process.waitForLog("unable to get default token"));
     server.system.companion->change("GET restrictions/*", {});
