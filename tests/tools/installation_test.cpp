@@ -3,6 +3,7 @@
 
 #include <QDir>
 #include <QProcess>
+#include <QRegularExpression>
 #include <QTemporaryDir>
 
 #include <gtest/gtest.h>
@@ -41,6 +42,17 @@ TEST(Installation, StandsWithoutTheBuildFolder)
         check.append(unit.filePath());
     EXPECT_EQ(check.size(), 3 + 4);
     outputOf("systemd-analyze", check);
+}
+
+// The server has the document as plain text, with the commands of its lists indented: a shell would
+// never find the end of a here-document.
+TEST(Installation, TakesItsCommandsAsTheyStandInTheDocument)
+{
+    QFile document(sourcePath("docs/operating.md"));
+    ASSERT_TRUE(document.open(QIODevice::ReadOnly));
+    static const QRegularExpression indentedEnd("^ +(SQL|END|EOF)$",
+                                                QRegularExpression::MultilineOption);
+    EXPECT_EQ(indentedEnd.match(document.readAll()).captured().toStdString(), "");
 }
 
 } // namespace
