@@ -25,7 +25,8 @@ constexpr qint64 kMaxReplySize = qint64(1) << 30;
 // A reply that trickles in, and a request that waits for its turn, end after so many time-outs.
 constexpr int kMaxTimeouts = 10;
 
-constexpr char kTrusted[] = "trusted"; // of a manager: whom its connections trust
+constexpr char kTrusted[] = "trusted";           // of a manager: whom its connections trust
+constexpr char kIsConnecting[] = "isConnecting"; // of a reply: its request waits for the server
 
 bool isLoopback(const QString& host)
 {
@@ -92,9 +93,15 @@ void limitSilence(QNetworkReply* reply, std::chrono::milliseconds timeout)
     timer->setSingleShot(true);
     timer->setInterval(timeout);
     const auto restart = [timer] { timer->start(); };
+    const auto noteConnecting = [=](bool isConnecting) {
+        return [=] {
+            reply->setProperty(kIsConnecting, isConnecting);
+            restart();
+        };
+    };
     QObject::connect(timer, &QTimer::timeout, reply, &QNetworkReply::abort);
-    QObject::connect(reply, &QNetworkReply::socketStartedConnecting, timer, restart);
-    QObject::connect(reply, &QNetworkReply::requestSent, timer, restart);
+    QObject::connect(reply, &QNetworkReply::socketStartedConnecting, timer, noteConnecting(true));
+    QObject::connect(reply, &QNetworkReply::requestSent, timer, noteConnecting(false));
     QObject::connect(reply, &QNetworkReply::uploadProgress, timer, restart);
     QObject::connect(reply, &QNetworkReply::downloadProgress, timer, restart);
     // A child, too: QTimer::singleShot() would keep one for minutes after each answer.
@@ -127,11 +134,12 @@ bool isAnsweredAllTheSame(const QNetworkReply& reply, const QByteArray& body)
 }
 
 // Where a name has addresses of both kinds, Qt keeps to the kind that has answered first, also when
-// only the other one is left.
+// only the other one is left. An address that leads nowhere refuses nothing: we give up connecting.
 bool hasLostServer(const QNetworkReply& reply)
 {
-    return reply.error() != QNetworkReply::NoError &&
-           reply.error() != QNetworkReply::OperationCanceledError &&
+    const bool isOnlySlow = reply.error() == QNetworkReply::OperationCanceledError &&
+                            !reply.property(kIsConnecting).toBool();
+    return reply.error() != QNetworkReply::NoError && !isOnlySlow &&
            reply.attribute(QNetworkRequest::HttpStatusCodeAttribute).isNull();
 }
 

@@ -177,30 +177,57 @@ TEST_F(Clients, AcceptTheServersOwnCertificateOnThisHost)
     }
 }
 
+// Gives "localhost" two addresses. The first one passes everything on to the service, for a while.
+std::unique_ptr<QTcpServer> relayAtFirstAddress(quint16 port)
+{
+    QFile hosts(installRootPath() + "/hosts");
+    EXPECT_TRUE(hosts.open(QIODevice::WriteOnly) &&
+                hosts.write("::1 localhost\n127.0.0.1 localhost\n") && hosts.flush());
+    EXPECT_EQ(QProcess::execute("mount", {"--bind", hosts.fileName(), "/etc/hosts"}), 0);
+
+    auto first = std::make_unique<QTcpServer>();
+    first->setListenBacklogSize(1);
+    EXPECT_TRUE(first->listen(QHostAddress::LocalHostIPv6, port));
+    QObject::connect(first.get(), &QTcpServer::newConnection, [port, relay = first.get()] {
+        QTcpSocket* const in = relay->nextPendingConnection();
+        auto* const out = new QTcpSocket(in);
+        out->connectToHost(QHostAddress::LocalHost, port);
+        QObject::connect(in, &QTcpSocket::readyRead, [=] { out->write(in->readAll()); });
+        QObject::connect(out, &QTcpSocket::readyRead, [=] { in->write(out->readAll()); });
+    });
+    return first;
+}
+
 TEST_F(Clients, FindAServiceAtItsOtherAddress)
 {
     if (!inOwnFolders())
         return;
-    QFile hosts(installRootPath() + "/hosts");
-    ASSERT_TRUE(hosts.open(QIODevice::WriteOnly) &&
-                hosts.write("::1 localhost\n127.0.0.1 localhost\n") && hosts.flush());
-    ASSERT_EQ(QProcess::execute("mount", {"--bind", hosts.fileName(), "/etc/hosts"}), 0);
-
-    // The first address passes everything on to the service, for a while.
-    auto first = std::make_unique<QTcpServer>();
-    ASSERT_TRUE(first->listen(QHostAddress::LocalHostIPv6, companion.port()));
-    QObject::connect(first.get(), &QTcpServer::newConnection, [&] {
-        QTcpSocket* const in = first->nextPendingConnection();
-        auto* const out = new QTcpSocket(in);
-        out->connectToHost(QHostAddress::LocalHost, companion.port());
-        QObject::connect(in, &QTcpSocket::readyRead, [=] { out->write(in->readAll()); });
-        QObject::connect(out, &QTcpSocket::readyRead, [=] { in->write(out->readAll()); });
-    });
+    auto first = relayAtFirstAddress(companion.port());
     checkNow(inventory);
     ASSERT_TRUE(waitFor([&] { return inventory.isOnline(); }));
     EXPECT_FALSE(first->findChildren<QTcpSocket*>().isEmpty()) << "it took the other one at once";
     first.reset();
     EXPECT_TRUE(waitFor([&] { return !inventory.get("field_type/").failed(); }, 10'000));
+}
+
+// As behind a line that is broken: nothing refuses the connection.
+TEST_F(Clients, FindAServiceAtItsOtherAddressWhenTheFirstIsSilent)
+{
+    if (!inOwnFolders())
+        return;
+    const auto first = relayAtFirstAddress(companion.port());
+    checkNow(inventory);
+    ASSERT_TRUE(waitFor([&] { return inventory.isOnline(); }));
+    first->pauseAccepting();
+    qDeleteAll(first->findChildren<QTcpSocket*>(Qt::FindDirectChildrenOnly));
+    QTcpSocket waiting[3]; // they fill the queue, and nobody else gets an answer
+    for (QTcpSocket& socket : waiting) {
+        socket.connectToHost(QHostAddress::LocalHostIPv6, companion.port());
+        socket.waitForConnected(500);
+    }
+    ASSERT_NE(waiting[2].state(), QAbstractSocket::ConnectedState);
+    const RestCall call{.verb = "GET", .path = "field_type/", .timeout = 3s};
+    EXPECT_TRUE(waitFor([&] { return !inventory.call(call).failed(); }, 20'000));
 }
 
 TEST_F(Clients, EndARequestThatIsNeverAnswered)
