@@ -277,11 +277,12 @@ TEST(Manifests, OfNewcomersAreThoseOfOneModel)
     };
     EXPECT_EQ(newcomer(), "model 1: 1 filesets");
 
-    // The cycle has read the new model and its settings, and can't go on.
+    // The cycle that takes over the new model has read its manifests and settings, and can't go on.
+    // No other one needs this table: it would keep the update waiting, and that the test.
     const auto other = ZT::DatabaseMgr::createConnection("other", false);
     {
         const ZT::DatabaseTransaction stuck("stuck", other);
-        other->execute("LOCK TABLE public.generic_clientavailablepackage");
+        other->execute("LOCK TABLE admin.smart_group_membership");
         database.run("UPDATE admin.preferences SET auto_add_new_clients = NULL");
         EXPECT_EQ(updateModel(), 2);
         ASSERT_TRUE(waitFor([&] { return isTableWaitedFor(database); }));
