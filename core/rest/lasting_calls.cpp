@@ -37,7 +37,8 @@ struct Entry {
     NetworkReplyWrapper* firstTry = nullptr; // until it has been told
     bool isUnderWay = false;
     bool hasFailed = false;
-    quint64 turn = 0; // of its last try
+    bool isWithdrawn = false; // while it was under way
+    quint64 turn = 0;         // of its last try
     RetryPause pause = RetryPause();
     QDeadlineTimer notBefore = QDeadlineTimer();
 
@@ -70,9 +71,18 @@ public:
 
     void withdraw(std::optional<ucgid_t> client)
     {
-        removeIf([&](const Entry& entry) {
-            return entry.hasFailed && !entry.isUnderWay &&
-                   (!client || entry.call.about == std::vector{*client});
+        const auto isMeant = [&](const Entry& entry) {
+            return !client || entry.call.about == std::vector{*client};
+        };
+        for (Entry& entry : m_entries) {
+            if (!entry.isUnderWay || !isMeant(entry))
+                continue;
+            entry.isWithdrawn = true;
+            if (const auto ended = std::exchange(entry.call.ended, nullptr))
+                ended();
+        }
+        removeIf([&](const Entry& entry) { // but none whose first try somebody waits for
+            return !entry.firstTry && !entry.isUnderWay && isMeant(entry);
         });
     }
 
@@ -136,7 +146,7 @@ private:
     void onReply(Entry& entry, const NetworkReply& reply)
     {
         static LogThrottle throttle;
-        const bool comesAgain = reply.failed() && canPass(reply);
+        const bool comesAgain = reply.failed() && canPass(reply) && !entry.isWithdrawn;
         if (reply.failed())
             throttle.log(entry.hasFailed && comesAgain ? kLogDebug : kLogFatal, "%1: %2%3",
                          entry.call.failure.isEmpty() ? nameOf(entry.call) + " has failed"

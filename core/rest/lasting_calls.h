@@ -37,8 +37,8 @@ struct LastingCall {
 NetworkReply callUntilAnswered(LastingCall call);
 // Doesn't wait.
 void callUntilAnsweredLater(LastingCall call);
-// Forgets the calls that wait to be made again: those about this client, or all without one. One
-// that is under way goes on.
+// Has the calls about this client, or all without one, not made again. One that is under way goes
+// on, and is the last.
 void withdrawLastingCalls(const RestClient& service, std::optional<ucgid_t> client = {});
 
 // Whether a call that has failed like this can succeed later.

@@ -168,4 +168,20 @@ TEST_F(LastingCalls, AreForgottenWhenWithdrawnAndNamedWhenTheyAreLeft)
     EXPECT_FALSE(log.text().contains("withdrawn"));
 }
 
+// A service that is silent has a call under way most of the time.
+TEST_F(LastingCalls, AreNotMadeAgainWhenTheyWereWithdrawnWhileUnderWay)
+{
+    const RestClient& one = service("one");
+    companion.change("POST one/withdrawn", {{"status", 503}, {"delay", 2}});
+    std::atomic<int> ended{0};
+    LastingCall call = post(one, "withdrawn", {4});
+    call.longestWait = std::chrono::seconds(1);
+    call.ended = [&] { ++ended; };
+    EXPECT_TRUE(callUntilAnswered(call).failed());
+    withdrawLastingCalls(one, 4);
+    EXPECT_FALSE(callUntilAnswered(post(one, "next", {4})).failed());
+    EXPECT_EQ(companion.requests("POST one/withdrawn").size(), 1);
+    EXPECT_EQ(ended, 1);
+}
+
 } // namespace
