@@ -102,14 +102,6 @@ bool SmartGroupCache::isFoundBy(quint32 filter, const QByteArray& definition) co
     return group != groups->end() && group->second.definition == definition;
 }
 
-bool SmartGroupCache::isUnknown(quint32 filter) const
-{
-    const auto groups = m_groups.get();
-    const auto group = groups->find(filter);
-    return group != groups->end() && group->second.definition.isEmpty() &&
-           group->second.members->ids.empty();
-}
-
 void SmartGroupCache::load(const ZT::DatabaseConnectionPtr& connection)
 {
     std::map<quint32, Members> stored;

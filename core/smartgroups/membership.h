@@ -20,8 +20,6 @@ public:
     // Whether the members of this filter were found by this definition, as far as we know. Those of
     // a new one haven't been looked for.
     bool isFoundBy(quint32 filter, const QByteArray& definition) const;
-    // Whether the filter has no members because nobody has looked for any.
-    bool isUnknown(quint32 filter) const;
 
     void load(const ZT::DatabaseConnectionPtr& connection);
     // Follows the published groups: new ones have no members yet.

@@ -5,10 +5,8 @@
 #include "admindb/locks.h"
 #include "admindb/settings/model_info.h"
 #include "runtime/db/database_mgr.h"
-#include "runtime/db/query.h"
 #include "runtime/db/transaction.h"
 #include "runtime/log.h"
-#include "runtime/names/object_types.h"
 #include "smartgroups/reported_identities.h"
 #include "smartgroups/rules/definition.h"
 
@@ -18,29 +16,6 @@
 namespace {
 
 constexpr std::chrono::seconds kLongestWaitAtStart{2}; // for reports
-
-// Until the report of a new group is answered, it has the members that consoles show: a device
-// would lose what the same update has moved to the group.
-EvaluationResults shownMembers(const ZT::DatabaseConnectionPtr& connection,
-                               const std::map<ucgid_t, quint32>& filters)
-{
-    EvaluationResults results;
-    if (filters.empty())
-        return results;
-    std::vector<ucgid_t> groups;
-    for (const auto& [group, filter] : filters)
-        groups.push_back(group);
-    ZT::DatabaseQuery query(connection,
-                            "SELECT DISTINCT parent_id, original_id FROM admin.user_clone_group "
-                            "WHERE parent_id = ANY(?::bigint[]) AND type = ? ORDER BY 1, 2");
-    query.bindValues(ZT::idArray(groups), int(ItemType::Clone));
-    while (query.next()) {
-        EvaluationResult& result = results[query.valueULongLong(0)];
-        result.filterId = filters.at(query.valueULongLong(0));
-        result.members.push_back(query.valueULongLong(1));
-    }
-    return results;
-}
 
 } // namespace
 
@@ -72,19 +47,15 @@ void SmartFilterSchedule::evaluateNewModel(const ZT::DatabaseConnectionPtr& conn
         ZT::DatabaseTransaction transaction(QStringLiteral("Smart Filter: new model"), connection);
         auto data = ZT::SmartFilterMembershipData::getTheData(connection, Scope::Published,
                                                               m_with.userNames);
-        std::map<ucgid_t, quint32> newByReport;
         std::erase_if(data.groups, [&](const auto& entry) {
-            const auto& [id, group] = entry;
-            const bool asksForReport = !inventoryQueriesOf(group.rule.get()).empty();
-            if (asksForReport && m_with.cache.isUnknown(group.filterId))
-                newByReport[id] = group.filterId;
-            return asksForReport || (group.asksForDirectory() &&
-                                     m_with.cache.isFoundBy(group.filterId, group.definition));
+            const auto& group = entry.second;
+            return !inventoryQueriesOf(group.rule.get()).empty() ||
+                   (group.asksForDirectory() &&
+                    m_with.cache.isFoundBy(group.filterId, group.definition));
         });
         data.readDirectory(connection);
-        EvaluationResults results = ZT::evaluateSmartFilters(std::move(data), {});
-        results.merge(shownMembers(connection, newByReport));
-        auto changed = m_with.cache.processSmartFilterMatches(connection, results);
+        auto changed = m_with.cache.processSmartFilterMatches(
+            connection, ZT::evaluateSmartFilters(std::move(data), {}));
         transaction.commit();
         m_movedByModel = std::move(changed);
     });

@@ -34,8 +34,8 @@ public:
     // Inside the transaction that takes over a new model: who is in its groups, so that devices
     // hear of both at once. Groups that need reports of the inventory keep their members until
     // these have come. Those that ask for the directory keep theirs until the next pass has read
-    // it, unless their rule is new. No new group is empty meanwhile: a device would lose what has
-    // moved from another one to it.
+    // it, unless their rule is new: a device would lose what has moved from another group to this
+    // one.
     void evaluateNewModel(const ZT::DatabaseConnectionPtr& connection);
     // Once it has been committed. All groups are evaluated after the inventory has been asked all
     // queries again.

@@ -564,26 +564,6 @@ TEST_F(Schedule, ANewModelComesWithItsMembers)
     EXPECT_EQ(work(), "1:102 2:101");
 }
 
-TEST_F(Schedule, ANewGroupHasTheMembersThatConsolesShowUntilItsReportHasCome)
-{
-    answer("a", {});
-    answer("late", {101});
-    publish(smartGroup(1, allOf({inReport("a")})));
-    ASSERT_EQ(start(), FirstPass::Done);
-    ASSERT_EQ(work(), "");
-    const QString clones = "INSERT INTO admin.user_clone_group (parent_id, type, original_id) "
-                           "VALUES (1, 15, 103), (2, 15, 103), (2, 15, 102);";
-    ZT::DatabaseTransaction transaction("test", database.connection());
-    database.connection()->execute(smartGroup(2, allOf({inReport("late")})) + clones +
-                                   kPublishFilters);
-    cache.readSmartFilterCopyUcgIds(database.connection());
-    schedule.evaluateNewModel(database.connection());
-    transaction.commit();
-    schedule.onModelUpdate();
-    EXPECT_EQ(cached(), "2:102,103"); // that nobody is in the other one was an answer
-    EXPECT_EQ(work(), "2:101");
-}
-
 TEST_F(Schedule, OnlyAPassWaitsForTheDirectoryUnlessAModelBringsARuleOnIt)
 {
     const auto staff = [](const char* name) { return allOf({rule("ldap_computer", "in", name)}); };
