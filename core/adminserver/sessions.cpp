@@ -71,11 +71,17 @@ enum class SessionState { Valid, Refused, Unclear, Unreachable };
 SessionState askAuthService(const QString& hash, QVariantMap& answer)
 {
     constexpr int kNotFound = 404;
+    const auto isRefusal = [](const NetworkReply& reply) {
+        return isRefusalOfToken(reply.status) || reply.status == kNotFound;
+    };
 
     NetworkReply reply = AuthRestClient::instance().checkSession(hash);
-    // It may be us whom the service doesn't know any more.
-    if (isRefusalOfToken(reply.status)) {
-        if (!renewOwnToken())
+    // It may be us whom the service doesn't know any more, or the web application is only starting.
+    // So a refusal counts when it is repeated after the rest of the application has taken the token
+    // that the database has.
+    if (isRefusal(reply)) {
+        if ((isRefusalOfToken(reply.status) && !renewOwnToken()) ||
+            ZT::DjangoService::instance().get(kLocksPath).failed())
             return SessionState::Unclear;
         reply = AuthRestClient::instance().checkSession(hash);
     }
@@ -85,12 +91,7 @@ SessionState askAuthService(const QString& hash, QVariantMap& answer)
     logMessage(kLogDebug, "the auth service doesn't confirm a session: %1", reply.toString());
     if (reply.status == 0)
         return SessionState::Unreachable;
-    // A refusal says nothing of the session while the web application is only starting, or doesn't
-    // take the token that the database has.
-    const bool isRefusal = isRefusalOfToken(reply.status) || reply.status == kNotFound;
-    return isRefusal && !ZT::DjangoService::instance().get(kLocksPath).failed()
-               ? SessionState::Refused
-               : SessionState::Unclear;
+    return isRefusal(reply) ? SessionState::Refused : SessionState::Unclear;
 }
 
 // Asks about a session and keeps the answer in its record, which `record` then is. `create`: also

@@ -280,21 +280,33 @@ TEST(AdminConsole, HasASessionForAsLongAsTheAuthServiceSaysSo)
 
     // A refusal says nothing of a session while the web application is only starting, or doesn't
     // know the server by the token that the database has; nor when the server can't read that.
+    Companion& companion = *server.system.companion;
     const char* const question = "POST auth/api/v1/check_session";
-    const QString carl = server.openSession("carl");
-    server.logOn(carl);
-    server.system.companion->change("GET restrictions/*", {{"status", 503}});
-    for (const int status : {404, 403}) {
-        server.system.companion->change(question, {{"status", status}});
-        const auto asked = server.system.companion->requests(question).size();
+    const char* const probe = "GET restrictions/*";
+    const auto askAgain = [&] {
         server.system.stopMessageBus();
         server.system.startMessageBus();
-        ASSERT_TRUE(waitFor(
-            [&] { return server.system.companion->requests(question).size() > asked + 1; }));
+    };
+    const QString carl = server.openSession("carl");
+    server.logOn(carl);
+    companion.change(probe, {{"status", 503}});
+    for (const int status : {404, 403}) {
+        companion.change(question, {{"status", status}});
+        const auto probed = companion.requests(probe).size();
+        askAgain();
+        ASSERT_TRUE(waitFor([&] { return companion.requests(probe).size() > probed; }));
     }
     server.system.database.run("ALTER TABLE public.ztauth_apptoken RENAME TO unreadable");
+    askAgain();
     ASSERT_TRUE(server.process.waitForLog("unable to get default token"));
-    server.system.companion->change("GET restrictions/*", {});
+    // The start ends while the server finds out whether it is one.
+    companion.change(probe, {{"delay", 1}});
+    companion.change(question, {{"status", 404}});
+    askAgain();
+    const auto last = [&] { return companion.requests(question).last()["status"]; };
+    ASSERT_TRUE(waitFor([&] { return last() == 404; }));
+    companion.change(question, {});
+    EXPECT_TRUE(waitFor([&] { return last() == 200; }));
     EXPECT_TRUE(has(carl, kDone));
 }
 
