@@ -300,7 +300,7 @@ TEST(AdminConsole, HasASessionForAsLongAsTheAuthServiceSaysSo)
     askAgain();
     ASSERT_TRUE(server.process.waitForLog("unable to get default token"));
     // The start ends while the server finds out whether it is one.
-    companion.change(probe, {{"delay", 1}});
+    companion.change(probe, {{"delay", 5}});
     companion.change(question, {{"status", 404}});
     askAgain();
     const auto last = [&] { return companion.requests(question).last()["status"]; };

@@ -38,7 +38,7 @@ public:
     QByteArray record()
     try {
         return m_reader->get(nats_bucket::kFilesetsSyncProgress).value;
-    } catch (const std::out_of_range&) {
+    } catch (const std::logic_error&) { // there is none, or the bus isn't back yet
         return {};
     }
     bool recordBecomes(int status, int retryCount)
