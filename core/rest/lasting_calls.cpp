@@ -146,7 +146,8 @@ private:
     void onReply(Entry& entry, const NetworkReply& reply)
     {
         static LogThrottle throttle;
-        const bool comesAgain = reply.failed() && canPass(reply) && !entry.isWithdrawn;
+        const bool isAnswered = !reply.failed() || !canPass(reply);
+        const bool comesAgain = !isAnswered && !entry.isWithdrawn;
         if (reply.failed())
             throttle.log(entry.hasFailed && comesAgain ? kLogDebug : kLogFatal, "%1: %2%3",
                          entry.call.failure.isEmpty() ? nameOf(entry.call) + " has failed"
@@ -157,8 +158,10 @@ private:
         tellFirstTry(entry, reply);
         if (comesAgain)
             return plan(entry, reply);
-        m_pause.reset();
-        m_notBefore = QDeadlineTimer();
+        if (isAnswered) {
+            m_pause.reset();
+            m_notBefore = QDeadlineTimer();
+        }
         removeIf([&](const Entry& other) { return &other == &entry; });
     }
 
