@@ -9,7 +9,7 @@ find_package(ZLIB REQUIRED)
 find_package(GTest REQUIRED)
 
 # ML-KEM and ML-DSA need OpenSSL 3.5. Where the system has an older one, `./dev setup` puts its
-# own copy into /opt/openssl-3.5. Qt's TLS plug-in, libpq and libnats load "libssl.so.3" by name;
+# own copy into /opt/openssl-3.5. Qt's TLS plug-in and libpq load "libssl.so.3" by name;
 # every program therefore links this copy directly and carries an RPATH (not a RUNPATH), which
 # also holds for libraries loaded later: one copy serves the whole process.
 if(EXISTS /opt/openssl-3.5/lib/pkgconfig)
@@ -24,9 +24,9 @@ pkg_check_modules(LIBPQ REQUIRED IMPORTED_TARGET libpq)
 pkg_check_modules(LIBACL REQUIRED IMPORTED_TARGET libacl)
 pkg_check_modules(LIBLDAP REQUIRED ldap lber)
 
-# The CMake package of nats.c names a static library that isn't shipped; the header and the
-# shared library are all that is needed.
-find_library(NATS_LIBRARY nats REQUIRED)
+# `./dev setup` builds it: the one of Debian 12 can't begin with the TLS handshake.
+find_library(NATS_STATIC_LIBRARY nats_static HINTS /opt/nats-3.10/lib REQUIRED)
+find_path(NATS_INCLUDE_DIR nats/nats.h HINTS /opt/nats-3.10/include REQUIRED)
 
 # The allocator of the programs that serve many threads for months. The sanitizers bring their own.
 add_library(zephtor_allocator INTERFACE)

@@ -82,9 +82,7 @@ NatsOptions createOptions(const QString& server, const ConnectionSettings& setti
          settings.expectedHostName.isEmpty()
              ? NATS_OK
              : natsOptions_SetExpectedHostname(created, settings.expectedHostName.constData())},
-#ifdef ZEPHTOR_NATS_TLS_HANDSHAKE_FIRST
         {"natsOptions_TLSHandshakeFirst failed", true, natsOptions_TLSHandshakeFirst(created)},
-#endif
         {"natsOptions_SetMaxPingsOut set failed", false, natsOptions_SetMaxPingsOut(created, 5)},
         {"natsOptions_SetPingInterval set failed", false,
          natsOptions_SetPingInterval(created, 20000)},

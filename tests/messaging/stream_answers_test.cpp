@@ -101,7 +101,7 @@ TEST_F(StreamAnswers, DontStayInTheBucket)
         {"$JS.API.STREAM.MSG.GET.KV_ZephtorServer",
          R"({"last_by_subj": "$KV.ZephtorServer.other"})"},
         {"$JS.API.DIRECT.GET.KV_ZephtorServer.$KV.ZephtorServer.other", ""},
-        {"$JS.ACK.user-notifications-stream.c.1.1.1.1.0", ""}, // with a receipt
+        {"$JS.ACK.user-notifications-stream.c.1.1.1.1.0", "+WPI"}, // with a receipt
     };
     for (const auto& [question, about] : questions) {
         for (const char* key : {kKey, "own"})
@@ -230,7 +230,7 @@ TEST_F(StreamAnswers, ThatAreEmptyDontPileUp)
     const Spy published(bus, kNotice);
     const auto flood = [&](int count) {
         for (int i = 0; i < count; ++i)
-            ask("$JS.ACK.user-notifications-stream.c.1.1.1.1.0", "", kNotice); // with a receipt
+            ask("$JS.ACK.user-notifications-stream.c.1.1.1.1.0", "+WPI", kNotice); // with a receipt
     };
     ask("$JS.API.CONSUMER.DURABLE.CREATE.user-notifications-stream.c", kConsumer + R"("c"}})",
         "_INBOX.mine");
