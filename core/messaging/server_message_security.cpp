@@ -27,10 +27,12 @@ using namespace security_headers;
 
 namespace {
 
-// Of what names one sender, truly or not. Devices ask one thing after the other: while there is
-// much to do, whoever has little at work goes first, and a whole fleet is served that asks at once.
-constexpr int kRequestsOfSender = 32;
-constexpr int kRequestsOfSenderWhenBusy = 2;
+// Of what names one sender, truly or not. While there is much to do, whoever has little at work
+// goes first, and a whole fleet is served that asks at once. A large request counts as several.
+constexpr int kRequestsOfSender = 128;
+constexpr int kRequestsOfSenderWhenBusy = 16;
+constexpr qint64 kLargeRequest = 8 << 10;
+constexpr int kWeightOfLarge = 4;
 constinit Budget requestsBeforeBusy(512);
 
 // What waits to be verified. Beyond it the bus has to wait.
@@ -152,8 +154,8 @@ Message ServerMessageSecurityHandler::admit(const Message& request)
     const qint64 serial = originSerialNumber(request);
     const std::shared_ptr<Admitted> held(
         new Admitted{request.natsMessage, requestsBeforeBusy.take(1), {}});
-    held->share =
-        m_shares.take(serial, 1, held->place ? kRequestsOfSender : kRequestsOfSenderWhenBusy);
+    held->share = m_shares.take(serial, request.memorySize() > kLargeRequest ? kWeightOfLarge : 1,
+                                held->place ? kRequestsOfSender : kRequestsOfSenderWhenBusy);
     if (!held->share)
         throw logicError("NATS request: too many with serial number %1 at once", serial);
     Message admitted = request;

@@ -329,7 +329,7 @@ TEST_F(MessageSecurity, AdmitsAShareOfEachNumberUntilTheRequestsAreServed)
                 served.push_back(handler.admit(request("7")));
         },
         std::logic_error);
-    EXPECT_GE(served.size(), 16u);
+    EXPECT_GE(served.size(), 100u);
     EXPECT_EQ(served.back().header(kOriginSerialNumber), "7");
     EXPECT_NO_THROW((void)handler.admit(request("8")));
     const msg::Message copy = served.back();
