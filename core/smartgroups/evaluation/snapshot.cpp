@@ -184,9 +184,6 @@ bool Data::asksForDirectory() const
                                [](const auto& entry) { return entry.second.asksForDirectory(); });
 }
 
-// Not in the transaction that reads the groups: an importer of an older version truncates the
-// extract before it fills it, and whoever sees the database as it was before that finds the table
-// empty, and so every directory group.
 void Data::readDirectory(const DatabaseConnectionPtr& connection)
 {
     if (!asksForDirectory())
