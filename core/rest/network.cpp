@@ -8,7 +8,6 @@
 
 #include <QCoreApplication>
 #include <QDeadlineTimer>
-#include <QHostAddress>
 #include <QSslCertificate>
 #include <QSslConfiguration>
 #include <QTimer>
@@ -28,13 +27,8 @@ constexpr int kMaxTimeouts = 10;
 constexpr char kTrusted[] = "trusted";           // of a manager: whom its connections trust
 constexpr char kIsConnecting[] = "isConnecting"; // of a reply: its request waits for the server
 
-bool isLoopback(const QString& host)
-{
-    return host == QLatin1String("localhost") || QHostAddress(host).isLoopback();
-}
-
-// A pinned certificate is the only one accepted. Without one, a companion on this host may present
-// the server's own certificate, which is often self-signed or made out to the public name.
+// A pinned certificate is the only one accepted. Without one, a companion may present the server's
+// own, often self-signed or made out to another name: whoever can do that has the server's key.
 bool isKnownPeer(const QNetworkReply& reply)
 {
     const QSslCertificate peer = reply.sslConfiguration().peerCertificate();
@@ -43,8 +37,7 @@ bool isKnownPeer(const QNetworkReply& reply)
     const QSslCertificate pinned = pinnedRestCertificate();
     if (!pinned.isNull())
         return peer == pinned;
-    return isLoopback(reply.url().host()) &&
-           peer == QSslCertificate::fromPath(serverCertificatePath()).value(0);
+    return peer == QSslCertificate::fromPath(serverCertificatePath()).value(0);
 }
 
 // A service that refuses is asked again every few seconds: its line would soon be all that the

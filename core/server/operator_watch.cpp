@@ -9,7 +9,6 @@
 
 #include <QDeadlineTimer>
 #include <QFileInfo>
-#include <QHostAddress>
 #include <QSslSocket>
 #include <QThreadPool>
 #include <QTimer>
@@ -81,11 +80,9 @@ void askWebApplication(const QSslCertificate& own)
     for (const RestClient* client : std::initializer_list<const RestClient*>{
              &ZT::DjangoService::instance(), &InventoryClient::instance()})
         addresses.emplace(client->host(), client->port());
-    for (const auto& [host, port] : addresses) {
-        if (host == QLatin1String("localhost") || QHostAddress(host).isLoopback())
-            QThreadPool::globalInstance()->start(
-                [=, host = host, port = port] { compareCertificate(host, port, own); });
-    }
+    for (const auto& [host, port] : addresses)
+        QThreadPool::globalInstance()->start(
+            [=, host = host, port = port] { compareCertificate(host, port, own); });
 }
 
 class WebApplicationWatch {

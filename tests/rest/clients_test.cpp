@@ -162,29 +162,34 @@ TEST_F(Clients, AcceptOnlyThePinnedCertificate)
     setPinnedRestCertificate(QSslCertificate());
 }
 
-TEST_F(Clients, AcceptTheServersOwnCertificateOnThisHost)
+void nameHosts(const QByteArray& lines)
+{
+    QFile hosts(installRootPath() + "/hosts");
+    EXPECT_TRUE(hosts.open(QIODevice::WriteOnly) && hosts.write(lines) && hosts.flush());
+    EXPECT_EQ(QProcess::execute("mount", {"--bind", hosts.fileName(), "/etc/hosts"}), 0);
+}
+
+TEST_F(Clients, AcceptTheServersOwnCertificateUnderAnyName)
 {
     if (!inOwnFolders())
         return;
+    nameHosts("127.0.0.1 mdm.example\n");
     TestCa selfMade;
-    Companion companionOfThisHost(selfMade.folder());
-    DjangoRestClient client("127.0.0.1", companionOfThisHost.port(), "inv/api/v1");
+    Companion webApplication(selfMade.folder());
+    DjangoRestClient client("mdm.example", webApplication.port(), "inv/api/v1");
     ASSERT_TRUE(QDir().mkpath(certificatesPath()));
     for (const char* name : {"device", "server"}) {
         QFile::remove(serverCertificatePath());
         ASSERT_TRUE(QFile::copy(selfMade.path(QString(name) + ".crt"), serverCertificatePath()));
         EXPECT_EQ(client.get("field_type/").failed(), QString(name) != "server");
     }
+    EXPECT_EQ(webApplication.requests().size(), 1) << "also while it was foreign";
 }
 
 // Gives "localhost" two addresses. The first one passes everything on to the service, for a while.
 std::unique_ptr<QTcpServer> relayAtFirstAddress(quint16 port)
 {
-    QFile hosts(installRootPath() + "/hosts");
-    EXPECT_TRUE(hosts.open(QIODevice::WriteOnly) &&
-                hosts.write("::1 localhost\n127.0.0.1 localhost\n") && hosts.flush());
-    EXPECT_EQ(QProcess::execute("mount", {"--bind", hosts.fileName(), "/etc/hosts"}), 0);
-
+    nameHosts("::1 localhost\n127.0.0.1 localhost\n");
     auto first = std::make_unique<QTcpServer>();
     first->setListenBacklogSize(1);
     EXPECT_TRUE(first->listen(QHostAddress::LocalHostIPv6, port));
