@@ -62,30 +62,24 @@ bool differInProxies(const Preferences& one, const Preferences& other)
                                bytes);
 }
 
-// Consoles may trust another certificate than we do, and find other pages.
-bool hasServiceForConsoles(const gpb_server::MdmServerConfiguration& server)
-{
-    const RestClient candidate(QString::fromStdString(server.host()), server.server_ssl_port(), {});
-    const NetworkReply reply =
-        candidate.call({.verb = "GET", .path = {}, .timeout = kCheckTimeout});
-    return reply.status != 0 || reply.errorNumber == QNetworkReply::SslHandshakeFailedError;
-}
-
-// Administrators log on by way of the web application, their consoles at one port, and we ask about
-// their sessions at the other: at a mistyped address nobody could correct it any more.
+// We ask the web application about administrators' sessions: at a mistyped address nobody could log
+// on any more to correct it. The port for consoles and devices may be one that only they reach, by
+// way of a firewall.
 void refuseDeadAddress(const gpb_server::MdmServerConfiguration& current,
                        const gpb_server::MdmServerConfiguration& wanted)
 {
-    const auto requireAnswer = [&](int port, int currentPort, const auto& answers) {
-        if ((wanted.host() == current.host() && port == currentPort) || answers(wanted))
-            return;
+    const auto refuse = [&](int port) {
         logMessage(kLogFatal,
                    "No web application answers at %1:%2, the preferences stay as they are",
                    wanted.host(), port);
         throw ZT::RequestFailure(admin_result::kWrongParameter);
     };
-    requireAnswer(wanted.admin_ssl_port(), current.admin_ssl_port(), isWebApplicationAt);
-    requireAnswer(wanted.server_ssl_port(), current.server_ssl_port(), hasServiceForConsoles);
+    const int publicPort = wanted.server_ssl_port();
+    if (publicPort != current.server_ssl_port() && (publicPort < 1 || publicPort > 65535))
+        refuse(publicPort);
+    if ((wanted.host() != current.host() || wanted.admin_ssl_port() != current.admin_ssl_port()) &&
+        !isWebApplicationAt(wanted))
+        refuse(wanted.admin_ssl_port());
 }
 
 void applyPreferencesLater(ZT::AdminRequestData& request, Preferences saved,

@@ -101,11 +101,16 @@ TEST(SavedPreferences, ReachTheDatabaseTheServicesAndTheClientServer)
     ASSERT_EQ(office.save("ldapServer { id: -1 host: 'other' } " + kDirectory + kProxy +
                           "ldap_auth_server_id: 0 bandwidthLimit: 77 "
                           "imagingsettings { items { uuid: 'i' user_data: 'ivy:hush-imaging' } } "
-                          "mdm { host: '127.0.0.1' "
+                          "mdm { host: '127.0.0.1' server_ssl_port: 443 "
                           "      inventory_clear_ldap_custom_field_if_no_match: true }"),
               kDone);
     const Preferences stored = office.stored();
     EXPECT_EQ(stored.bandwidthlimit(), 77);
+    // Nobody is there, but a firewall may lead consoles on.
+    EXPECT_EQ(messageIn<PreLoginDjangoServerData>(
+                  office.console->ask(ZTS_ADMIN_REQUEST_PRE_LOGON_INFO).value().data)
+                  .server_ssl_port(),
+              443);
     ASSERT_EQ(stored.ldapserver_size(), 2);
     EXPECT_EQ(stored.ldap_auth_server_id(), stored.ldapserver(1).id());
     EXPECT_EQ(stored.ldapserver(1).password(), "hush-ldap");
@@ -171,7 +176,7 @@ TEST(SavedPreferences, CountByTheirCommitAlone)
     EXPECT_EQ(resultOf(office.console->ask(ZTS_ADMIN_SET_PREFERENCES, {}, "\xff")),
               kInvalidParameter);
     // Nobody could log on any more.
-    for (const char* port : {"admin_ssl_port: 1", "server_ssl_port: 1", "server_ssl_port: 204430"})
+    for (const char* port : {"admin_ssl_port: 1", "server_ssl_port: 204430"})
         EXPECT_EQ(office.save(fillText("bandwidthLimit: 5 mdm { host: 'localhost' %1 }", port)),
                   kWrongParameter)
             << port;
