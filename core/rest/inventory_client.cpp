@@ -92,10 +92,9 @@ void InventoryClient::onFieldTypesReceived(const NetworkReply& reply)
 
 void InventoryClient::onReportMetadataReceived(const NetworkReply& reply)
 {
-    const QVariant answer = reply.json();
-    if (reply.failed() || answer.typeId() != QMetaType::QVariantList)
+    if (reply.failed())
         return onMetadataFailed(kReportDefinition, reply);
-    rebuildReportMetadata(answer.toList());
+    rebuildReportMetadata(reply.json().toList()); // anything else stands for none
     m_isFetchingMetadata = false;
     m_metadataRetry.reset();
     // Also when something has changed in the meantime: a service that is asked again faster than it

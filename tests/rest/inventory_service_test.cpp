@@ -103,6 +103,7 @@ TEST_F(InventoryService, IsAskedAgainUntilItHasDescribedItself)
     EXPECT_EQ(fieldTypeRegistry().size(), oldTypes);
 
     companion.change("GET inv/api/v1/field_type/", {{"json", QJsonObject{{"int", QJsonObject()}}}});
+    companion.change("GET inv/api/v1/notifications/*", {{"json", QJsonObject()}}); // it has no list
     ASSERT_TRUE(isFilledTimes(2));
     EXPECT_EQ(fieldTypeRegistry().size(), 1);
 }
