@@ -29,6 +29,7 @@ struct RequestNeeds {
 constexpr RequestNeeds kRequests[] = {
     {"query/execute/", 10min, CallKind::Report},
     {"client/update_or_create/", 10min, CallKind::Slow},
+    {"client/accept_certificate_signing_request", 10min, CallKind::Slow},
     {"revert_schema", 2h, CallKind::Slow}, // answers when the revert is done
     {"api/mdm_command/smart_groups", 10min, CallKind::Slow},
     {"android/emm/update_smart_groups/", 10min, CallKind::Slow},
