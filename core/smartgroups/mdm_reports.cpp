@@ -77,7 +77,8 @@ void MembershipReports::sendSmartGroupUpdatesToMDM(const ZT::DatabaseConnectionP
                                                    const SmartGroupCache& cache,
                                                    quint32 modelNumber)
 {
-    if (!maySend() || (!hasNews() && m_failed.empty()))
+    const bool hasNews = m_isFirst || m_looksForNewIds || !m_changed.empty();
+    if (!maySend() || (!hasNews && m_failed.empty()))
         return;
     Clients concerned = m_changed;
     concerned.insert(m_failed.begin(), m_failed.end());

@@ -21,16 +21,10 @@ public:
     // have been a member before. The next report looks for such devices.
     void lookForNewIds() { m_looksForNewIds = true; }
 
-    // Whether `send` has something new to tell. The first report covers all mobile devices.
-    bool hasNews() const
-    {
-        return maySend() && (m_isFirst || m_looksForNewIds || !m_changed.empty());
-    }
-
-    // Tells the news, and again about the devices whose report has failed, one piece after the
-    // other; one that the web application refuses holds up no other, and comes again in smaller
-    // ones. Until the last one is answered nothing else leaves, since it could overtake them. When
-    // the database fails, everything is kept.
+    // Tells the news, at first of all mobile devices, and again about those whose report has
+    // failed, one piece after the other; one that the web application refuses holds up no other,
+    // and comes again in smaller ones. Until the last one is answered nothing else leaves, since it
+    // could overtake them. When the database fails, everything is kept.
     void sendSmartGroupUpdatesToMDM(const ZT::DatabaseConnectionPtr& connection,
                                     const SmartGroupCache& cache, quint32 modelNumber);
 

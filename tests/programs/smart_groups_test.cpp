@@ -114,11 +114,10 @@ TEST(SmartGroups, DevicesAndTheWebApplicationLearnTheMembers)
     updateModel();
     ASSERT_TRUE(becomes(system, kStoredMembers, "7:101,103,104"));
     const auto hasTold = [&](const char* request, const QByteArray& body) {
-        return waitFor([&] {
-            return std::ranges::any_of(system.companion->requests(request), [&](const auto& one) {
-                return one["body"].toString() == body;
-            });
-        });
+        const auto isSo = [&](const auto& one) { return one["body"].toString() == body; };
+        return waitFor(
+            [&] { return std::ranges::any_of(system.companion->requests(request), isSo); },
+            kPatienceMs);
     };
     EXPECT_TRUE(hasTold("POST android/emm/update_smart_groups/*", R"({"104":[7]})"));
     EXPECT_TRUE(hasTold("POST api/mdm_command/smart_groups", "\n\x08\n\x04m103\x10\x07"));

@@ -143,7 +143,7 @@ void SmartFilterSchedule::check(bool isWorkingRun)
     }
     takeOutcome();
     const bool isBusy = m_pass && m_pass->isBusy();
-    const bool hasWork = m_found || m_reports.hasNews() || (m_reasons && !isBusy);
+    const bool hasWork = m_found || (m_reasons && !isBusy);
     if (!isWorkingRun && (m_isHeldBack || !hasWork))
         return;
     m_isHeldBack = false;
@@ -153,8 +153,9 @@ void SmartFilterSchedule::check(bool isWorkingRun)
         return;
     const bool isWritten = tries([&] {
         m_reports.add(writeResults(connection, "Smart Filter: writing results"));
-        if (isWorkingRun || m_reports.hasNews())
-            m_reports.sendSmartGroupUpdatesToMDM(connection, m_with.cache, m_with.modelNumber());
+        if (!isWorkingRun)
+            return;
+        m_reports.sendSmartGroupUpdatesToMDM(connection, m_with.cache, m_with.modelNumber());
         if (!m_found && std::exchange(m_areProfilesToBeAssigned, false))
             m_reports.applyProfileAutoAssignment();
     });

@@ -49,8 +49,10 @@ public:
     enum class FirstPass { Done, Failed, BrokenOff };
     [[nodiscard]] FirstPass evaluateAtStart(const std::function<bool()>& isCancelled);
 
-    // Every second. Results are written and a pass that was asked for starts at once. The intervals
-    // are looked at, and what has failed is tried again, in a working run. Never throws.
+    // Every second. Results are written and a pass that was asked for starts at once. In a working
+    // run the intervals are looked at, what has failed is tried again, and the web application is
+    // told: once for all results since the last one, since each time costs it a look at all
+    // devices. Never throws.
     void check(bool isWorkingRun);
 
     // Nothing runs, and nothing waits to be started or written.

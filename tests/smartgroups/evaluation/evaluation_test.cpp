@@ -36,6 +36,9 @@ namespace {
 const char* const kReports = "POST inv/api/v1/query/execute/";
 const char* const kIosReports = "POST api/mdm_command/smart_groups";
 const char* const kEmmReports = "POST android/emm/update_smart_groups/12";
+const char* const kDesktopCounts = "PUT dashboard/server/set_desktop_smart_group_count";
+const char* const kViewRefreshes = "POST dashboard_datasource/refresh_dashboard_association";
+const char* const kProfileAssignments = "POST apple/dep/apply_profile_auto_assignment_rules_all";
 
 const QByteArray kLab = allOf({rule("client_name", "begins", "LAB")});
 
@@ -152,6 +155,19 @@ protected:
         for (const auto& [group, ids] : members.asKeyValueRange())
             lines.append(QString::number(group) + ':' + ids.join(','));
         return lines.join(' ').toStdString();
+    }
+    // What the companion has been told once it is so much.
+    QByteArrayList bodies(const char* request, qsizetype count)
+    {
+        QByteArrayList found;
+        EXPECT_TRUE(waitFor([&] {
+            work();
+            found.clear();
+            for (const QJsonObject& one : companion.requests(request))
+                found += one["body"].toString().toUtf8();
+            return found.size() >= count;
+        }));
+        return found;
     }
     void report(ucgid_t client, const char* shortName)
     {
@@ -720,17 +736,6 @@ TEST_F(Schedule, OnlyDifferencesAreWritten)
 TEST_F(Schedule, TheWebApplicationHearsOfAllDevicesThenOfChangesAndAgainAfterAFailure)
 {
     QFile::remove(s_ca->path("requests.jsonl"));
-    const auto bodies = [&](const char* request, qsizetype count) {
-        QByteArrayList found;
-        EXPECT_TRUE(waitFor([&] {
-            work();
-            found.clear();
-            for (const QJsonObject& one : companion.requests(request))
-                found += one["body"].toString().toUtf8();
-            return found.size() >= count;
-        }));
-        return found;
-    };
     const auto devicesIn = [](const QByteArray& body) {
         zt_rest_server::DeviceSmartGroupsList list;
         EXPECT_TRUE(list.ParseFromArray(body.data(), int(body.size())));
@@ -756,9 +761,8 @@ TEST_F(Schedule, TheWebApplicationHearsOfAllDevicesThenOfChangesAndAgainAfterAFa
     companion.change(kIosReports, {});
     EXPECT_THAT(devicesIn(bodies(kIosReports, 3).value(2)), ElementsAre("udid: \"m104\""));
     EXPECT_EQ(bodies(kEmmReports, 1).size(), 1);
-    EXPECT_THAT(bodies("PUT dashboard/server/set_desktop_smart_group_count", 3),
-                testing::Contains("1"));
-    bodies("POST apple/dep/apply_profile_auto_assignment_rules_all", 1);
+    EXPECT_THAT(bodies(kDesktopCounts, 3), testing::Contains("1"));
+    bodies(kProfileAssignments, 1);
 
     // Without an Android enterprise all about these devices is refused.
     companion.change(kEmmReports, {{"status", 400}});
@@ -768,6 +772,30 @@ TEST_F(Schedule, TheWebApplicationHearsOfAllDevicesThenOfChangesAndAgainAfterAFa
     EXPECT_THAT(devicesIn(bodies(kIosReports, 4).value(3)),
                 ElementsAre("udid: \"m104\" smart_group_ids: 1"));
     companion.change(kEmmReports, {});
+}
+
+TEST_F(Schedule, TheWebApplicationHearsOnceOfReportsThatComeOneAfterTheOther)
+{
+    QFile::remove(s_ca->path("requests.jsonl"));
+    const std::pair<const char*, int> reports[] = {{"a", 101}, {"b", 102}, {"c", 103}};
+    QString groups;
+    for (const auto& [report, client] : reports) {
+        hold(report);
+        groups += smartGroup(client - 100, allOf({inReport(report)}));
+    }
+    publish(groups);
+    ASSERT_EQ(start(), FirstPass::Done);
+    schedule.check(true);
+    std::string members;
+    for (const auto& [report, client] : reports) {
+        release(report, {client});
+        members +=
+            fillText("%1%2:%3", members.empty() ? "" : " ", client - 100, client).toStdString();
+        ASSERT_TRUE(becomes(members));
+    }
+    EXPECT_THAT(bodies(kDesktopCounts, 2), ElementsAre("0", "3"));
+    EXPECT_EQ(bodies(kViewRefreshes, 2).size(), 2);
+    EXPECT_EQ(bodies(kProfileAssignments, 1).size(), 1);
 }
 
 TEST_F(Schedule, TheWebApplicationHearsOfAllDevicesButThoseThatItRefuses)
