@@ -6,10 +6,11 @@
 #include "rest/clients.h"
 #include "rest/django_service.h"
 #include "rest/lasting_calls.h"
-#include "runtime/log.h"
+#include "runtime/log_throttle.h"
 #include "runtime/names/object_types.h"
 #include "runtime/text/text_forms.h"
 
+#include <map>
 #include <set>
 
 namespace {
@@ -31,24 +32,23 @@ QString listOf(const Clients& ids)
     return joinNumbers(std::set(ids.begin(), ids.end()), ",");
 }
 
-// The web application needs its time for each. Those whose report has failed come in so many
-// pieces, so that devices that it doesn't take are soon alone, however often they are refused.
-template <typename Devices, typename Use>
-void forEachPiece(const Devices& devices, const Clients& failed, size_t piecesOfFailed, Use use)
+// The web application needs its time for each. Those whose report has failed come in twenty pieces
+// or more, each with no more devices than `failed` allows.
+template <typename Devices, typename Limits, typename Use>
+void forEachPiece(const Devices& devices, const Limits& failed, Use use)
 {
     constexpr size_t kDevicesOfPiece = 1000;
-    const auto hasFailed = [&](const auto& device) { return failed.contains(device.first); };
-    const size_t failedCount = size_t(std::ranges::count_if(devices, hasFailed));
-    const size_t sizes[] = {kDevicesOfPiece,
-                            std::min(failedCount / piecesOfFailed + 1, kDevicesOfPiece)};
-    Devices pieces[2];
+    std::map<size_t, Devices> pieces; // by the size at which they leave
     for (const auto& device : devices) {
-        const bool which = hasFailed(device);
-        pieces[which].insert(device);
-        if (pieces[which].size() == sizes[which])
-            use(std::exchange(pieces[which], {}));
+        const auto limit = failed.find(device.first);
+        const size_t size = limit == failed.end() ? kDevicesOfPiece
+                                                  : std::min(limit->second, failed.size() / 20 + 1);
+        Devices& piece = pieces[size];
+        piece.insert(device);
+        if (piece.size() == size)
+            use(std::exchange(piece, {}));
     }
-    for (const Devices& piece : pieces) {
+    for (const auto& [size, piece] : pieces) {
         if (!piece.empty())
             use(piece);
     }
@@ -77,11 +77,12 @@ void MembershipReports::sendSmartGroupUpdatesToMDM(const ZT::DatabaseConnectionP
                                                    const SmartGroupCache& cache,
                                                    quint32 modelNumber)
 {
-    const bool hasNews = m_isFirst || m_looksForNewIds || !m_changed.empty();
-    if (!maySend() || (!hasNews && m_failed.empty()))
+    const bool haveMembersChanged = m_isFirst || !m_changed.empty();
+    if (!maySend() || !(haveMembersChanged || m_looksForNewIds || !m_failed.empty()))
         return;
     Clients concerned = m_changed;
-    concerned.insert(m_failed.begin(), m_failed.end());
+    for (const auto& [id, limit] : m_failed)
+        concerned.insert(id);
     const bool areAllRead = m_isFirst || m_looksForNewIds;
     MobileUsersByType devices =
         dbGetMobileUsersByType(connection, areAllRead ? Clients() : concerned);
@@ -102,9 +103,12 @@ void MembershipReports::sendSmartGroupUpdatesToMDM(const ZT::DatabaseConnectionP
                    listOf(m_changed));
     logDevices("EMM", devices[ItemType::EmmClient], m_isFirst);
     logDevices("iOS", devices[ItemType::IosClient], m_isFirst);
+    // Whose report is only repeated has been counted before.
+    Clients changedApple = idsOf(devices[ItemType::IosClient]);
+    std::erase_if(changedApple, [&](ucgid_t id) { return !m_isFirst && !m_changed.contains(id); });
     m_isFirst = false;
     m_changed = {};
-    const Clients failed = std::exchange(m_failed, {});
+    const PieceLimits failed = std::exchange(m_failed, {});
     for (const auto& [type, some] : devices) {
         for (const auto& [id, udid] : some)
             m_told.insert_or_assign(id, udid);
@@ -114,8 +118,11 @@ void MembershipReports::sendSmartGroupUpdatesToMDM(const ZT::DatabaseConnectionP
         updateAndroidSmartGroups(android, failed, cache, modelNumber);
     if (const Devices& apple = devices[ItemType::IosClient]; !apple.empty())
         reportIOSSmartGroups(apple, failed, cache);
-    m_piecesOfFailed = kFewPieces;
     sendNextPiece();
+    if (!haveMembersChanged)
+        return;
+    if (!changedApple.empty())
+        reportCount("ios", qint64(cache.memberSnapshot(changedApple).size()));
     reportCount("desktop", desktops);
     logMessage(kLogTrace, "Requesting update for Auxiliary Association matView. [%1]",
                "writePendingSmartFilterMatchesToDatabase");
@@ -139,11 +146,11 @@ Clients MembershipReports::membersWithNewIds(const MobileUsersByType& all,
     return devices;
 }
 
-void MembershipReports::updateAndroidSmartGroups(const Devices& devices, const Clients& failed,
+void MembershipReports::updateAndroidSmartGroups(const Devices& devices, const PieceLimits& failed,
                                                  const SmartGroupCache& cache, quint32 modelNumber)
 {
     SmartGroupCache::MemberSnapshot groups = cache.memberSnapshot(idsOf(devices));
-    forEachPiece(devices, failed, m_piecesOfFailed, [&](const Devices& some) {
+    forEachPiece(devices, failed, [&](const Devices& some) {
         QVariantMap report;
         for (const auto& [id, udid] : some)
             report.insert(QString::number(id), QVariantList(groups[id].begin(), groups[id].end()));
@@ -155,12 +162,11 @@ void MembershipReports::updateAndroidSmartGroups(const Devices& devices, const C
     });
 }
 
-void MembershipReports::reportIOSSmartGroups(const Devices& devices, const Clients& failed,
+void MembershipReports::reportIOSSmartGroups(const Devices& devices, const PieceLimits& failed,
                                              const SmartGroupCache& cache)
 {
     SmartGroupCache::MemberSnapshot groups = cache.memberSnapshot(idsOf(devices));
-    reportCount("ios", qint64(groups.size()));
-    forEachPiece(devices, failed, m_piecesOfFailed, [&](const Devices& some) {
+    forEachPiece(devices, failed, [&](const Devices& some) {
         zt_rest_server::DeviceSmartGroupsList report;
         for (const auto& [id, udid] : some) {
             zt_rest_server::DeviceSmartGroups& entry = *report.add_groups();
@@ -187,10 +193,21 @@ void MembershipReports::onPieceAnswered(const NetworkReply& reply)
 {
     if (reply.failed()) {
         const Piece& piece = m_pieces.front();
-        m_failed.insert(piece.devices.begin(), piece.devices.end());
-        if (!isServiceAway(reply))
-            m_piecesOfFailed = kManyPieces;
-        m_failure = fillText("%1 devices: %2", piece.kind, reply.toString());
+        const size_t size = piece.devices.size();
+        if (size == 1 && !canPass(reply)) {
+            static LogThrottle throttle;
+            throttle.log(kLogFatal,
+                         "[%1] The smart groups of %2 device %3 are refused, and won't be reported "
+                         "again before they change. %4",
+                         kSend, piece.kind, *piece.devices.begin(), reply.toString());
+        } else {
+            // A refusal comes at once, so that what is refused may soon be alone. An answer that
+            // doesn't come may take minutes each time.
+            const size_t limit = isServiceAway(reply) ? size : std::max<size_t>(size / 30, 1);
+            for (const ucgid_t id : piece.devices)
+                m_failed[id] = limit;
+            m_failure = fillText("%1 devices: %2", piece.kind, reply.toString());
+        }
     }
     m_pieces.pop_front();
     if (!m_pieces.empty())

@@ -23,7 +23,8 @@ public:
 
     // Tells the news, at first of all mobile devices, and again about those whose report has
     // failed, one piece after the other; one that the web application refuses holds up no other,
-    // and comes again in smaller ones. Until the last one is answered nothing else leaves, since it
+    // and comes again in smaller ones. A device that it refuses alone isn't reported again until
+    // its groups or its id change. Until the last piece is answered nothing else leaves, since it
     // could overtake them. When the database fails, everything is kept.
     void sendSmartGroupUpdatesToMDM(const ZT::DatabaseConnectionPtr& connection,
                                     const SmartGroupCache& cache, quint32 modelNumber);
@@ -33,6 +34,8 @@ public:
 
 private:
     using Devices = std::unordered_map<ucgid_t, QString>; // with their UDIDs
+    // With how many devices at most each may come again.
+    using PieceLimits = std::unordered_map<ucgid_t, size_t>;
 
     struct Piece {
         const char* kind;
@@ -43,9 +46,9 @@ private:
     SmartGroupCache::Clients membersWithNewIds(const MobileUsersByType& all,
                                                const SmartGroupCache& cache) const;
     // `failed` are those whose last report has failed.
-    void updateAndroidSmartGroups(const Devices& devices, const SmartGroupCache::Clients& failed,
+    void updateAndroidSmartGroups(const Devices& devices, const PieceLimits& failed,
                                   const SmartGroupCache& cache, quint32 modelNumber);
-    void reportIOSSmartGroups(const Devices& devices, const SmartGroupCache::Clients& failed,
+    void reportIOSSmartGroups(const Devices& devices, const PieceLimits& failed,
                               const SmartGroupCache& cache);
     bool maySend() const { return m_pieces.empty() && m_nextTry.hasExpired(); }
     void sendNextPiece();
@@ -56,10 +59,7 @@ private:
     bool m_looksForNewIds = false;
     Devices m_told; // with the ids under which they were reported last
     SmartGroupCache::Clients m_changed;
-    SmartGroupCache::Clients m_failed;
-    // A refusal comes at once. An answer that doesn't come may take minutes each time.
-    static constexpr size_t kFewPieces = 20, kManyPieces = 100;
-    size_t m_piecesOfFailed = kFewPieces;
+    PieceLimits m_failed;
     QString m_failure;          // the last one, for the log
     std::deque<Piece> m_pieces; // the first is under way
     RetryPause m_pause;

@@ -761,7 +761,7 @@ TEST_F(Schedule, TheWebApplicationHearsOfAllDevicesThenOfChangesAndAgainAfterAFa
     companion.change(kIosReports, {});
     EXPECT_THAT(devicesIn(bodies(kIosReports, 3).value(2)), ElementsAre("udid: \"m104\""));
     EXPECT_EQ(bodies(kEmmReports, 1).size(), 1);
-    EXPECT_THAT(bodies(kDesktopCounts, 3), testing::Contains("1"));
+    EXPECT_THAT(bodies(kDesktopCounts, 2), ElementsAre("0", "1"));
     bodies(kProfileAssignments, 1);
 
     // Without an Android enterprise all about these devices is refused.
@@ -820,6 +820,40 @@ TEST_F(Schedule, TheWebApplicationHearsOfAllDevicesButThoseThatItRefuses)
         });
     }));
     companion.change(kEmmReports, {});
+}
+
+TEST_F(Schedule, ADeviceThatIsRefusedAloneIsReportedAgainWhenItChanges)
+{
+    QFile::remove(s_ca->path("requests.jsonl"));
+    constexpr int kPhones = 60; // so many are alone at the third try only
+    QString phones;
+    for (int id = 0; id < kPhones; ++id)
+        phones += mobileClient(110 + id, 38, "LAB-Droid");
+    companion.change(kEmmReports, {{"status", 400}});
+    publish(phones + mobileClient(104, 24, "Pad") + smartGroup(1, kLab));
+    ASSERT_EQ(start(), FirstPass::Done);
+    const auto isAlone = [](const QJsonObject& report) {
+        return !report["body"].toString().contains("],");
+    };
+    ASSERT_TRUE(waitFor([&] {
+        schedule.check(true);
+        return std::ranges::count_if(companion.requests(kEmmReports), isAlone) == kPhones;
+    }));
+    const auto refused = companion.requests(kEmmReports).size();
+    EXPECT_EQ(bodies(kDesktopCounts, 1).size(), 1);
+    EXPECT_EQ(bodies(kViewRefreshes, 1).size(), 1);
+
+    companion.change(kEmmReports, {});
+    rename(104, "LAB-Pad");
+    evaluate();
+    bodies(kIosReports, 2);
+    EXPECT_EQ(companion.requests(kEmmReports).size(), refused);
+    rename(110, "x");
+    evaluate();
+    EXPECT_EQ(bodies(kEmmReports, refused + 1).last(), R"({"110":[]})");
+    database.run("UPDATE admin.mobile_user SET unique_machine_id = 'new' WHERE ucg_id = 111");
+    evaluate();
+    EXPECT_EQ(bodies(kEmmReports, refused + 2).last(), R"({"111":[1]})");
 }
 
 TEST_F(Schedule, TheWebApplicationHearsOfADeviceThatEnrolsWhenItIsAMemberAlready)
