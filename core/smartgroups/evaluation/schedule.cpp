@@ -170,8 +170,10 @@ bool SmartFilterSchedule::hasElapsed(const Interval& interval) const
 
 void SmartFilterSchedule::startDuePass(const ZT::DatabaseConnectionPtr& connection)
 {
-    const bool isFast = !m_reasons && hasElapsed(m_fast);
-    if ((m_pass && m_pass->isBusy()) || !(m_reasons || isFast || hasElapsed(m_normal)))
+    // A normal pass serves the fast groups too, and would never start if fast ones that last as
+    // long as their interval came first.
+    const bool isFast = !m_reasons && !hasElapsed(m_normal);
+    if ((m_pass && m_pass->isBusy()) || (isFast && !hasElapsed(m_fast)))
         return;
     logMessage(kLogDebug,
                "Smart Filter: %1, merging new identities with DB, modelUpdateOccurred: %2, "

@@ -360,6 +360,19 @@ TEST_F(Schedule, FastGroupsFollowEveryMinuteAndOthersWhenTheirTimeHasCome)
     EXPECT_EQ(evaluate(), "1:102,103 2:102,103");
 }
 
+TEST_F(Schedule, FastPassesThatLastAsLongAsTheirIntervalHoldUpNoOther)
+{
+    publish(smartGroup(1, kLab, true) + smartGroup(2, kLab));
+    ASSERT_EQ(start(), FirstPass::Done);
+    work();
+    rename(101, "x");
+    EXPECT_TRUE(waitFor([&] {
+        now += 1min;
+        schedule.check(true);
+        return cached() == "1:102 2:102";
+    }));
+}
+
 TEST_F(Schedule, GroupsFollowTheirReportsAndKeepTheirMembersWhenOneFails)
 {
     answer("a", {103, 0, 101});
