@@ -117,10 +117,10 @@ QList<const ExpressionRule*> collectExpressionRulesOfRhsType(const Rule* root,
 
 bool isWhole(const Rule* root)
 {
-    if (const auto* expression = dynamic_cast<const ExpressionRule*>(root))
-        return !expression->field().options || expression->value().isValid();
     const auto* const logical = dynamic_cast<const LogicalRule*>(root);
-    return logical && !logical->isIncomplete &&
+    if (!logical)
+        return root != nullptr;
+    return !logical->isIncomplete &&
            std::ranges::all_of(logical->children(),
                                [](const RulePtr& child) { return isWhole(child.get()); });
 }

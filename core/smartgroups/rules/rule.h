@@ -93,8 +93,9 @@ private:
 QList<const ExpressionRule*> collectExpressionRules(const Rule* root);
 QList<const ExpressionRule*> collectExpressionRulesOfRhsType(const Rule* root,
                                                              ExpressionDataType::Type type);
-// Whether everything in its definition could be read. What is left of any other tree holds for
-// other clients than the definition does.
+// Whether every rule in its definition could be read. What is left of any other tree holds for
+// other clients than the definition does. An option that isn't known is no obstacle: it is
+// nobody's.
 bool isWhole(const Rule* root);
 // What the inventory has to answer before the tree can be evaluated.
 UniqueJsonQueries inventoryQueriesOf(const Rule* root);

@@ -643,7 +643,6 @@ TEST_F(Schedule, GroupsKeepTheirMembersWhileTheirRulesCannotBeRead)
         "{broken",
         QByteArray(kLab).replace(":2", ":3"),
         allOf({rule("client_platform", "is", "L"), rule("client_serial", "is", "x")}),
-        anyOf({rule("client_platform", "is", "?")}),
         QByteArray::fromHex("00"),
     };
     publish(smartGroup(1, kLab));
@@ -655,9 +654,16 @@ TEST_F(Schedule, GroupsKeepTheirMembersWhileTheirRulesCannotBeRead)
     }
     publish(smartGroup(1, isLinux));
     EXPECT_EQ(evaluate(), "1:101,102,103");
-    for (const QByteArray& nobody : {QByteArray(), allOf({})}) {
-        publish(smartGroup(1, nobody));
-        EXPECT_EQ(evaluate(), "");
+    const QJsonObject unknown = rule("client_platform", "is", "?");
+    const std::pair<QByteArray, const char*> readable[] = {
+        {{}, ""},
+        {allOf({}), ""},
+        {allOf({unknown}), ""},
+        {anyOf({unknown, rule("client_name", "is", "LAB-2")}), "1:102"},
+    };
+    for (const auto& [definition, members] : readable) {
+        publish(smartGroup(1, definition));
+        EXPECT_EQ(evaluate(), members) << definition.constData();
         publish(smartGroup(1, isLinux));
         evaluate();
     }
