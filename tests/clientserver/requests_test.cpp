@@ -22,17 +22,17 @@ namespace {
 
 constexpr int kReplyHeader = BoosterReply::kSizeVersion1;
 
-gpb_client::Login login(const char* name, const char* machineId)
+gpb_client::Login login(const QByteArray& name, const QByteArray& machineId)
 {
     gpb_client::Login login;
-    login.set_client_name(name);
-    login.set_fingerprint(machineId);
+    login.set_client_name(name.toStdString());
+    login.set_fingerprint(machineId.toStdString());
     login.set_root_free_space(1 << 20);
     login.set_client_version("14.0.0");
     return login;
 }
 
-QByteArray logonRequest(const char* name, const char* machineId)
+QByteArray logonRequest(const QByteArray& name, const QByteArray& machineId)
 {
     return requestBytes("Z2BL", 0, serializeToByteArray(login(name, machineId)));
 }
@@ -399,6 +399,20 @@ TEST_F(Requests, NewClientsGetARecordInTheInventory)
     EXPECT_TRUE(request["path"].toString().endsWith("?model_name=Client&ios_type="));
     EXPECT_EQ(request["body"].toString(),
               R"([{"device_id":"M1","enrollment_state":2,"zephtor_id":101}])");
+
+    // A whole fleet at once.
+    database.run("INSERT INTO admin.user (id, ucg_id, name, unique_machine_id, platform, state, "
+                 "new_user_flag, needs_inventory_client) "
+                 "SELECT i, i, 'Fleet-' || i, 'F' || i, 'L', 0, 0, 1 "
+                 "FROM generate_series(1001, 1250) i");
+    sync();
+    const auto before = companion.requests(kCreate).size();
+    InventoryClient::instance().configure("localhost", companion.port(), "token", false);
+    for (int id = 1001; id <= 1250; ++id) {
+        const QByteArray number = QByteArray::number(id);
+        ask(logonRequest("Fleet-" + number, "F" + number), {ucgid_t(id), 5, "F" + number});
+    }
+    EXPECT_TRUE(waitFor([&] { return companion.requests(kCreate).size() == before + 250; }));
 }
 
 TEST_F(TlsRequests, AreAnsweredOnceForEachConnection)

@@ -9,6 +9,9 @@
 
 #include "inventory/ZTIClient.h"
 
+#include <map>
+#include <mutex>
+
 namespace {
 
 // A few short texts, which are kept until the next cycle or longer.
@@ -44,13 +47,20 @@ ClientReport reportOf(const BoosterRequest& request, const gpb_client::Login& lo
             .platform = quint8(request.platform)};
 }
 
-// The inventory service keeps what the device reports from now on under this record. Doesn't wait;
-// a logon that has to be left out is made up for by the client's next one.
-void createInventoryClient(ucgid_t id, const QString& machineId)
+// A whole fleet may log on at once, and a call takes some 32 KiB while it is under way.
+CallsUnderWay inventoryCalls(100);
+std::mutex waitingMutex;
+std::map<ucgid_t, QString> waitingForRecord; // with their machine ids; none has its call under way
+
+void createNextInventoryClient()
 {
-    static CallsUnderWay calls(1000);
-    if (!calls.begin(id))
+    std::unique_lock lock(waitingMutex);
+    if (waitingForRecord.empty() || !inventoryCalls.begin(waitingForRecord.begin()->first))
         return;
+    const auto next = waitingForRecord.extract(waitingForRecord.begin());
+    lock.unlock();
+    const ucgid_t id = next.key();
+    const QString& machineId = next.mapped();
     logMessage(kLogInfo, "User %1 with fingerprint %2 will have its inventory_client created", id,
                machineId);
     ZTIClient client;
@@ -61,7 +71,8 @@ void createInventoryClient(ucgid_t id, const QString& machineId)
     InventoryClient::instance().postJsonWithCallback(
         fillText("client/update_or_create/?model_name=%1&ios_type=", ZTIClient::className()), cache,
         [cache, id](const NetworkReply& reply) {
-            calls.end(id);
+            inventoryCalls.end(id);
+            createNextInventoryClient();
             if (reply.failed()) {
                 throttle.log(kLogFatal,
                              "the client with ucgID %1 needs to be created in inventory, but the "
@@ -74,6 +85,17 @@ void createInventoryClient(ucgid_t id, const QString& machineId)
             cache->clearNeedsInventoryClient(id);
         },
         toRestVariant(QVariantList{client.properties()}));
+}
+
+// The inventory service keeps what the device reports from now on under this record. Doesn't wait.
+void createInventoryClient(ucgid_t id, const QString& machineId)
+{
+    {
+        const std::lock_guard lock(waitingMutex);
+        if (!inventoryCalls.isUnderWay(id))
+            waitingForRecord[id] = machineId;
+    }
+    createNextInventoryClient();
 }
 
 } // namespace
