@@ -10,7 +10,6 @@
 #include "clientserver/cache/server_db_cache.h"
 #include "clientserver/dispatch.h"
 #include "clientserver/file_server/file_server.h"
-#include "clientserver/handlers/status.h"
 #include "clientserver/periodic_checks.h"
 #include "clientserver/reinstall_files.h"
 #include "clientserver/smart_groups.h"
@@ -217,7 +216,6 @@ std::optional<int> startClientServer(ZTServerApplication& application,
     msg::nats::subscribe(controller, {{}, {}, nats_subjects::kAuthUserChanged}, &application,
                          [](const msg::Message&) { renewOwnToken(); });
     runCycle("Admin DB: Start of server process", takeUpNewClients);
-    reportEarlierWipes(connection);
     if (!smartGroups->evaluateAtStart())
         return isTerminationRequested() ? 0 : isQuitRequested() ? kQuitExitCode : kStartFailed;
     // The lists come from where the exchange has found the services.

@@ -93,37 +93,3 @@ TEST(OldNews, OfAModelIsntReadAgainForEveryEmptyNotice)
                           "SET value = EXCLUDED.value");
     EXPECT_TRUE(bringsAReading(20'000));
 }
-
-TEST(OldNews, OfAWipeIsToldAgainAfterARestartUntilTheClientIsBack)
-{
-    if (!inOwnFolders(Network::Own))
-        return;
-    ClientServer server;
-    // 102 has been here since, the certificate of 103 is revoked, and nobody wanted 104 wiped.
-    for (const int client : {101, 102, 103, 104}) {
-        server.addClient(client);
-        server.issue("device" + QString::number(client), "M" + QString::number(client));
-        server.addRow("device" + QString::number(client), client, 0, client == 103);
-    }
-    server.database().run(
-        "INSERT INTO admin.user_clone_group (id, type, name, flags) "
-        "SELECT ucg_id, 13, name, CASE ucg_id WHEN 104 THEN 0 ELSE 8 END FROM admin.user;"
-        "INSERT INTO admin.user_status (user_id, fileset_revision_id, last_status, status_date) "
-        "SELECT ucg_id, 66, 666, 100000 FROM admin.user;"
-        "UPDATE admin.user SET last_connected = CASE ucg_id WHEN 102 THEN 200000 ELSE 100001 END");
-    const auto reports = [&] {
-        QStringList paths;
-        for (const QJsonObject& report : server.system.companion->requests("POST clients/*"))
-            paths += report["path"].toString();
-        return paths;
-    };
-    server.system.companion->change("POST clients/*", {{"status", 401}});
-    server.start();
-    ASSERT_TRUE(waitFor([&] { return !reports().isEmpty(); }));
-    server.system.companion->change("POST clients/*", {});
-    const auto refused = reports().size();
-    EXPECT_TRUE(waitFor([&] { return reports().size() > refused; }));
-    const QStringList all = reports();
-    EXPECT_EQ(QSet<QString>(all.begin(), all.end()),
-              QSet<QString>{"/clients/101/remote_wipe_executed"});
-}

@@ -373,8 +373,10 @@ TEST_F(Clients, ReportAWipeUntilTheWebServiceHasTakenIt)
     companion.change(kReport, {{"status", 503}});
     reportRemoteWipeExecuted(7);
     ASSERT_TRUE(comesTo(1));
+    companion.change(kReport, {{"status", 401}});
+    ASSERT_TRUE(comesTo(2));
     companion.change(kReport, {});
-    EXPECT_TRUE(comesTo(2));
+    EXPECT_TRUE(comesTo(3));
 }
 
 TEST_F(Clients, EnrolmentTakesTheNextServerOfTheWebService)

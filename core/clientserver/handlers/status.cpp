@@ -1,12 +1,10 @@
 #include "clientserver/handlers/status.h"
 
-#include "admindb/clients/items.h"
 #include "clientserver/cache/server_db_cache.h"
 #include "clientserver/handlers/report.h"
 #include "clientserver/reinstall_files.h"
 #include "proto/messages.h"
 #include "rest/django_service.h"
-#include "runtime/db/query.h"
 #include "runtime/log_throttle.h"
 
 namespace {
@@ -100,25 +98,6 @@ void takeWipeReport(const RequestSender& sender, ucgid_t id)
 }
 
 } // namespace
-
-void reportEarlierWipes(const ZT::DatabaseConnectionPtr& connection)
-{
-    // The status is dated by the cycle that wrote it, like the last contact.
-    constexpr qint64 kSameContactSeconds = 60;
-    // It doesn't tell who has reported it: without an administrator's wish it may be anybody's.
-    ZT::DatabaseQuery wiped(
-        connection, "SELECT DISTINCT s.user_id FROM admin.user_status s "
-                    "JOIN admin.user u ON u.ucg_id = s.user_id "
-                    "JOIN admin.user_clone_group i ON i.id = s.user_id AND i.flags & ? <> 0 "
-                    "JOIN public.generic_genericclient gc ON gc.zephtor_id = s.user_id "
-                    "JOIN public.ztauth_clientcertificate c ON c.client_id = gc.id "
-                    "WHERE s.fileset_revision_id = ? AND s.last_status = ? "
-                    "AND u.last_connected <= s.status_date + ? "
-                    "AND c.usage IN (0, 1) AND c.revocation_date IS NULL");
-    wiped.bindValues(quint32(FLAG_REMOTE_WIPE), kWipeRevision, kWipeStatus, kSameContactSeconds);
-    while (wiped.next())
-        reportRemoteWipeExecuted(wiped.valueULongLong(0));
-}
 
 void countStatusPackets(quint64 count)
 {

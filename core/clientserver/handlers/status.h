@@ -2,7 +2,6 @@
 #pragma once
 
 #include "clientserver/request_channel.h"
-#include "runtime/db/connection.h"
 
 // Of older clients, all in the header's words: one status, the wish to reinstall a fileset, or the
 // client's model number. The last is answered with the reinstalls that wait.
@@ -11,10 +10,6 @@ bool ZTServerHandleOldStatus(const BoosterRequest& request, RequestChannel& chan
 bool ZTServerHandleFilesetStatus(const BoosterRequest& request, RequestChannel& channel);
 // All that the client holds.
 bool ZTServerHandleFullStatus(const BoosterRequest& request, RequestChannel& channel);
-
-// Once at the start: of clients that were to be wiped and have been, whose certificates are still
-// good, and who haven't been heard of since, the web application may never have learnt.
-void reportEarlierWipes(const ZT::DatabaseConnectionPtr& connection);
 
 // For a line in the log now and then. Tickles count as well.
 void countStatusPackets(quint64 count);
