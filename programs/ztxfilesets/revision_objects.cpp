@@ -302,8 +302,15 @@ private:
         });
     }
 
-    Plan makePlan() const
+    // Above all data in the bucket, whatever describes it.
+    std::uint32_t freeSuffix() const
     {
+        const auto last = m_present.rbegin(); // data comes behind all else
+        return last != m_present.rend() && last->kind == BucketKey::Data ? last->number + 1 : 0;
+    }
+
+    Plan makePlan() const
+    try {
         if (!m_present.contains(previous(BucketKey::Index)))
             return {{}, m_files, 0};
         const Index index =
@@ -318,6 +325,10 @@ private:
         if (isSmall && canKeep(plan, index))
             return plan;
         return {{}, m_files, plan.suffix};
+    } catch (const DamagedObjectError& error) {
+        logMessage(kLogWarn, "%1 is damaged in the bucket, packing all files: %2",
+                   previous(BucketKey::Index).text(), error.what());
+        return {{}, m_files, freeSuffix()};
     }
 
     // `crc` is that of the fork in the store, if there is one.

@@ -327,6 +327,13 @@ TEST_F(Sync, ReplacesWhatIsDamagedInTheBucket)
     publishRevision(12, 4, files);
     EXPECT_EQ(sync(), "");
     EXPECT_TRUE(gives(12, 4, files));
+
+    put("ZT12-4.index", "no frame");
+    QDir(indexFolder().c_str()).removeRecursively();
+    publishRevision(12, 5, files);
+    EXPECT_EQ(sync(), "");
+    EXPECT_TRUE(gives(12, 5, files));
+    EXPECT_EQ(keys(), (Keys{"ZT12-2.data", "ZT12-5.container", "ZT12-5.index"}));
 }
 
 TEST_F(Sync, ARevisionWaitsForTheStore)
