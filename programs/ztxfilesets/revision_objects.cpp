@@ -52,6 +52,13 @@ void download(const AbstractS3Client& client, const BucketKey& key, const fs::pa
     ZstdExtractor(compressed.path).decompressRest(path);
 }
 
+ContainerInfo fetchContainer(const AbstractS3Client& client, const BucketKey& key)
+{
+    const ScratchFile copy(key, ".tmp");
+    download(client, key, copy.path);
+    return readContainer(key.revisionId, QFile::decodeName(copy.path.c_str()));
+}
+
 std::optional<Index> readIndex(const fs::path& path)
 {
     Index index;
@@ -104,6 +111,19 @@ bool hasSameContent(const File& a, const File& b)
     };
     return isSame(&File::dataForkSize, &File::dataForkCrc) &&
            isSame(&File::resourceForkSize, &File::resourceForkCrc);
+}
+
+bool hasSameFiles(const ContainerInfo& a, const ContainerInfo& b)
+{
+    const auto sorted = [](std::vector<File> files) {
+        std::ranges::sort(files, {}, &File::id);
+        return files;
+    };
+    return a.digest == b.digest ||
+           std::ranges::equal(sorted(a.entries), sorted(b.entries),
+                              [](const File& one, const File& other) {
+                                  return one.id == other.id && hasSameContent(one, other);
+                              });
 }
 
 // What a version's index will be: the data objects that stay, and one more for the files to pack.
@@ -166,12 +186,13 @@ public:
             m_files.push_back(&file);
     }
 
-    std::optional<BucketKeys> run(const std::function<bool()>& mayUpload)
+    std::optional<BucketKeys> run(const std::function<bool(bool isUsable)>& mayUpload)
     {
         const BucketKey containerKey = containerObjectKey(m_container);
         std::optional<Index> index = wholeIndex();
-        if (!index || !m_present.contains(containerKey)) {
-            if (!mayUpload())
+        const bool isUsable = index && m_present.contains(containerKey);
+        if (!isUsable || m_memory.mirrored != m_container.digest) {
+            if (!mayUpload(isUsable))
                 return std::nullopt;
             if (!index)
                 index = uploadFiles();
@@ -207,33 +228,46 @@ private:
         return loadIndex(path);
     }
 
-    // Whether the bucket has this very content under the revision's name and version.
-    bool isMirrored() const
-    try {
-        const BucketKey key = containerObjectKey(m_container);
-        if (m_memory.mirrored == m_container.digest)
+    // Nothing for one that is damaged.
+    std::optional<ContainerInfo> containerToCompare(const BucketKey& key) const
+    {
+        const auto cannotCompare = [&](const std::exception& error) {
+            logMessage(kLogWarn, "Cannot compare with %1: %2", key.text(), error.what());
+            return std::nullopt;
+        };
+        try {
+            return fetchContainer(m_client, key);
+        } catch (const ContainerError& error) {
+            return cannotCompare(error);
+        } catch (const DamagedObjectError& error) {
+            return cannotCompare(error);
+        }
+    }
+
+    // Whether the bucket's index, if it has one, is that of these very files.
+    bool isDescribed() const
+    {
+        if (m_memory.described == m_container.digest)
             return true;
+        const BucketKey key = containerObjectKey(m_container);
         if (!m_present.contains(key))
             return false; // an index alone may be anybody's
-        const ScratchFile copy(key, ".tmp");
-        download(m_client, key, copy.path);
-        QFile file(QFile::decodeName(copy.path.c_str()));
-        if (!file.open(QIODevice::ReadOnly) || digestOf(file) != m_container.digest) {
-            logMessage(kLogInfo, "%1 in the bucket isn't the container that was published",
+        const std::optional<ContainerInfo> there = containerToCompare(key);
+        if (!there || !hasSameFiles(*there, m_container)) {
+            logMessage(kLogInfo, "%1 in the bucket doesn't list the files that were published",
                        key.text());
             return false;
         }
-        m_memory.mirrored = m_container.digest;
+        m_memory.described = m_container.digest;
+        m_memory.mirrored = there->digest;
         return true;
-    } catch (const DamagedObjectError&) {
-        return false;
     }
 
     // That of this version, when the bucket has it with all its data. An empty one for a revision
     // that needs none.
     std::optional<Index> wholeIndex() const
     try {
-        if (!isMirrored())
+        if (!isDescribed())
             return std::nullopt;
         if (!m_present.contains(indexObjectKey(m_container))) {
             if (m_files.empty() && m_present.contains(containerObjectKey(m_container)))
@@ -271,23 +305,12 @@ private:
         const BucketKey key = previous(BucketKey::Container);
         if (!m_present.contains(key) || !std::ranges::all_of(plan.kept.entries(), isThere))
             return false;
-        const ScratchFile copy(key, ".tmp");
-        const auto cannotCompare = [&](const std::exception& error) {
-            logMessage(kLogWarn, "Cannot compare with %1: %2", key.text(), error.what());
+        const std::optional<ContainerInfo> container = containerToCompare(key);
+        if (!container)
             return false;
-        };
         std::unordered_map<quint32, File> before;
-        try {
-            download(m_client, key, copy.path);
-            FilesetContainerDescriptor descriptor{key.revisionId,
-                                                  QFile::decodeName(copy.path.c_str())};
-            for (File& file : readFilesetContainerFiles(descriptor).entries)
-                before[file.id] = std::move(file);
-        } catch (const ContainerError& error) {
-            return cannotCompare(error);
-        } catch (const DamagedObjectError& error) {
-            return cannotCompare(error);
-        }
+        for (const File& file : container->entries)
+            before[file.id] = file;
         std::unordered_set<quint32> staying;
         for (const DataIndexEntry& object : previousIndex.entries()) {
             for (const auto& file : object.entries())
@@ -439,7 +462,7 @@ private:
             upload(key, unsent.path);
             fs::rename(unsent.path, indexFilePath(key));
         }
-        m_memory.mirrored = m_container.digest;
+        m_memory.described = m_container.digest;
         return std::move(index);
     }
 
@@ -453,6 +476,7 @@ private:
                 fillText("version %1 has been replaced", m_container.version).toStdString());
         // The very file that was read, whatever takes its name now.
         upload(containerObjectKey(m_container), "/proc/self/fd/" + std::to_string(file->handle()));
+        m_memory.mirrored = m_container.digest;
     }
 
     const ContainerInfo& m_container;
@@ -497,7 +521,7 @@ fs::path indexFilePath(const BucketKey& index)
 
 std::optional<BucketKeys> checkFiles(const ContainerInfo& container, BucketKeys& present,
                                      RevisionMemory& memory, AbstractS3Client& client, int attempt,
-                                     const std::function<bool()>& mayUpload)
+                                     const std::function<bool(bool isUsable)>& mayUpload)
 {
     logMessage(kLogInfo, "[%1] Start. Fileset revision id: %2", __func__, container.revisionId);
     return RevisionMirror(container, present, memory, client, attempt).run(mayUpload);
@@ -509,11 +533,9 @@ std::optional<BucketKeys> findInBucket(quint32 revisionId, quint32 version, Buck
     const BucketKey key{BucketKey::Container, revisionId, version};
     if (!present.contains(key))
         return std::nullopt;
-    const ScratchFile copy(key, ".tmp");
-    download(client, key, copy.path);
-    const ContainerInfo container = readContainer(revisionId, QFile::decodeName(copy.path.c_str()));
+    const ContainerInfo container = fetchContainer(client, key);
     if (container.version != version)
         return std::nullopt;
-    memory.mirrored = container.digest;
-    return checkFiles(container, present, memory, client, 0, [] { return false; });
+    memory.described = memory.mirrored = container.digest;
+    return checkFiles(container, present, memory, client, 0, [](bool) { return false; });
 }

@@ -26,7 +26,8 @@ ContainerInfo readContainer(quint32 revisionId, const QString& path);
 
 // What a process has learnt of one revision, and neither the bucket nor the store tells at a look.
 struct RevisionMemory {
-    QByteArray mirrored;       // the digest of the container to which the bucket's index belongs
+    QByteArray mirrored;       // the digest of the container in the bucket
+    QByteArray described;      // and of one that lists the files of the index there
     BucketKeys written;        // what may have new content, since it got its address
     std::set<quint32> damaged; // files that weren't what the container says
     bool hasSent = false;      // something since the start of the current sync
@@ -47,12 +48,14 @@ std::filesystem::path indexFolder();
 std::filesystem::path indexFilePath(const BucketKey& index);
 
 // The objects that the revision uses, all in the bucket. If some are missing they are uploaded, or
-// nothing is given when `mayUpload` refuses. `present` are the revision's objects in the bucket,
-// and are kept so, also when a failure is thrown. Any thread may call, for one revision at a time.
-[[nodiscard]] std::optional<BucketKeys> checkFiles(const ContainerInfo& container,
-                                                   BucketKeys& present, RevisionMemory& memory,
-                                                   AbstractS3Client& client, int attempt,
-                                                   const std::function<bool()>& mayUpload);
+// nothing is given when `mayUpload` refuses. That is told whether devices can use what is there:
+// the same files with a container that was published before, under the same version. `present` are
+// the revision's objects in the bucket, and are kept so, also when a failure is thrown. Any thread
+// may call, for one revision at a time.
+[[nodiscard]] std::optional<BucketKeys>
+checkFiles(const ContainerInfo& container, BucketKeys& present, RevisionMemory& memory,
+           AbstractS3Client& client, int attempt,
+           const std::function<bool(bool isUsable)>& mayUpload);
 // The same for a version that the store doesn't have, and without uploads.
 [[nodiscard]] std::optional<BucketKeys> findInBucket(quint32 revisionId, quint32 version,
                                                      BucketKeys& present, RevisionMemory& memory,

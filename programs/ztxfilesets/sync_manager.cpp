@@ -256,7 +256,8 @@ std::vector<ContainerInfo> SyncManager::readContainers(Run& run, const Published
             if (!path.isEmpty()) {
                 ContainerInfo container = readContainer(id, path);
                 if (version.value_or(container.version) == container.version) {
-                    if (m_memory[id].mirrored != container.digest)
+                    // One that was written anew may hold the same files: the comparison tells.
+                    if (!isServed(id, container.version))
                         markQueued(id, container.version);
                     containers.push_back(std::move(container));
                     continue;
@@ -284,15 +285,8 @@ std::vector<ContainerInfo> SyncManager::readContainers(Run& run, const Published
 void SyncManager::leaveAsItIs(quint32 id, std::optional<quint32> version, Run& run)
 {
     run.untouched.insert(id);
-    if (!version)
+    if (!version || isServed(id, *version))
         return;
-    {
-        const std::lock_guard lock(m_mutex);
-        if (const auto known = m_revisions.find(id);
-            known != m_revisions.end() && known->second.fileset_version() == *version &&
-            known->second.status() == gpb_https_filesets::Success)
-            return;
-    }
     markQueued(id, *version);
     try {
         RevisionMemory& memory = m_memory[id];
@@ -315,7 +309,11 @@ std::vector<ContainerInfo> SyncManager::recogniseContainers(std::vector<Containe
         try {
             throwIfGoingDown();
             objects[i] =
-                checkFiles(containers[i], present, memory, *m_client, 0, [] { return false; });
+                checkFiles(containers[i], present, memory, *m_client, 0, [&](bool isUsable) {
+                    if (!isUsable)
+                        markQueued(containers[i].revisionId, containers[i].version);
+                    return false;
+                });
         } catch (const std::exception& error) {
             logMessage(kLogInfo, "Cannot compare revision %1 with the bucket: %2",
                        containers[i].revisionId, error.what());
@@ -390,9 +388,10 @@ void SyncManager::processContainerInfo(const ContainerInfo& container, Run& run,
 {
     const quint32 id = container.revisionId;
     logMessage(kLogInfo, "[%1] Start. Fileset revision id: %2", __func__, id);
-    const std::optional<BucketKeys> used =
-        checkFiles(container, run.bucket.objects[id], m_memory[id], *m_client, attempt, [&] {
-            markQueued(id, container.version);
+    const std::optional<BucketKeys> used = checkFiles(
+        container, run.bucket.objects[id], m_memory[id], *m_client, attempt, [&](bool isUsable) {
+            if (!isUsable)
+                markQueued(id, container.version);
             return true;
         });
     updateRevisionMetadata(*used);
@@ -452,6 +451,14 @@ try {
 } catch (const std::exception& error) {
     ++run.errors;
     logMessage(kLogWarn, "Failed pruning Fileset S3 Index files: %1", error.what());
+}
+
+bool SyncManager::isServed(quint32 revisionId, quint32 version) const
+{
+    const std::lock_guard lock(m_mutex);
+    const auto known = m_revisions.find(revisionId);
+    return known != m_revisions.end() && known->second.fileset_version() == version &&
+           known->second.status() == gpb_https_filesets::Success;
 }
 
 void SyncManager::markQueued(quint32 revisionId, quint32 version)

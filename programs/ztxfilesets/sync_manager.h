@@ -66,6 +66,7 @@ private:
     void cleanBucket(const Run& run);
     void cleanIndexFolder(Run& run);
 
+    bool isServed(quint32 revisionId, quint32 version) const;
     void markQueued(quint32 revisionId, quint32 version);
     void updateRevisionMetadata(const BucketKeys& used);
     void refreshPresignedUrls();

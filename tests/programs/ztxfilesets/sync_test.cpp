@@ -415,6 +415,36 @@ TEST_F(Sync, FollowsTheDatabaseAndNotTheNumberOfAVersion)
     EXPECT_TRUE(gives(12, 4, files));
 }
 
+TEST_F(Sync, AContainerThatIsWrittenAnewIsAllThatIsSent)
+{
+    if (!begin())
+        return;
+    publishRevision(12, 3, files);
+    ASSERT_EQ(sync(), "");
+    const Keys before = keys();
+    QByteArray container = readFileContents(containerInStore(12));
+    container[offsetof(FilesetContainerHeader, isDefault)] ^= 1;
+    writeStoreFile(containerInStore(12), container);
+
+    const auto isServed = [&] { EXPECT_EQ(ask(12, 3).status(), Success); };
+    relay->setRule({{"match", "^P.*container"}, {"status", 403}});
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(sync(), kOneError);
+        EXPECT_EQ(keys(), before);
+        isServed();
+    }
+    EXPECT_EQ(syncHeldAt("^PUT", isServed), "");
+    EXPECT_EQ(relay->requests("^PUT").size(), 1);
+    EXPECT_TRUE(gives(12, 3, files));
+
+    files[2] = "TWO";
+    publishRevision(12, 3, files);
+    publishRevision(11, 1, {}); // goes first
+    const auto waitsForItsTurn = [&] { EXPECT_EQ(ask(12, 3).status(), Queued); };
+    EXPECT_EQ(syncHeldAt("^PUT .*ZT11", waitsForItsTurn), "");
+    EXPECT_TRUE(gives(12, 3, files));
+}
+
 TEST_F(Sync, AFilesetThatDoesNotFitKeepsNoOtherOut)
 {
     if (!begin())
