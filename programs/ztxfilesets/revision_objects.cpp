@@ -389,9 +389,10 @@ private:
     }
 
     // Deletes the containers and indexes that may speak of data that is about to be replaced. The
-    // previous index names no suffix as high as the next one.
-    void withdrawDescriptions()
+    // previous index names no suffix as high as the next one. False when the bucket keeps some.
+    bool withdrawDescriptions()
     {
+        std::set<std::string> kept;
         const bool hasPrevious = m_present.contains(previous(BucketKey::Index));
         for (const auto kind : {BucketKey::Container, BucketKey::Index}) {
             const auto isStale = [&](const BucketKey& key) {
@@ -403,10 +404,13 @@ private:
                     stale.push_back(key.text());
             }
             if (!stale.empty())
-                m_client.deleteObjects(stale);
-            std::erase_if(m_present, isStale);
+                kept.merge(m_client.deleteObjects(stale));
+            std::erase_if(m_present, [&](const BucketKey& key) {
+                return isStale(key) && !kept.contains(key.text());
+            });
         }
         fs::remove(indexFilePath(indexObjectKey(m_container)));
+        return kept.empty();
     }
 
     std::unique_ptr<AbstractZstdBufferProvider> startUpload(const BucketKey& key)
@@ -453,7 +457,9 @@ private:
         const BucketKey key = indexObjectKey(m_container);
         const ScratchFile unsent(key, ".tmp");
         saveIndex(largestIndex(plan), unsent.path); // a full disk shows before anything is sent
-        withdrawDescriptions();
+        // What still stands mustn't speak of other data.
+        if (!withdrawDescriptions())
+            plan.suffix = std::max(plan.suffix, freeSuffix());
         Index& index = plan.kept;
         if (!plan.toPack.empty())
             *index.add_entries() = compressDataFiles(plan.toPack, plan.suffix);

@@ -17,8 +17,9 @@ constexpr size_t kKeysPerDelete = 1000;
 constexpr std::chrono::seconds kUrlValidity = std::chrono::days(7);
 constexpr std::chrono::seconds kRenewalMargin = std::chrono::days(1);
 
-// Gives what the service has refused, if anything: those that it keeps mustn't keep all others.
-std::string batchDeleteObjects(const S3Connection& connection, std::span<const std::string> keys)
+// Gives what the service has refused.
+std::vector<S3Answer::Element> batchDeleteObjects(const S3Connection& connection,
+                                                  std::span<const std::string> keys)
 {
     std::string body =
         R"(<Delete xmlns="http://s3.amazonaws.com/doc/2006-03-01/"><Quiet>true</Quiet>)";
@@ -34,13 +35,13 @@ std::string batchDeleteObjects(const S3Connection& connection, std::span<const s
          .body = &body,
          .mayTakeLong = true}); // a thousand deletions, and no byte before the last is done
     std::vector<S3Answer::Element> refused = answer.elements("Error");
-    if (answer.failed())
+    if (answer.errorName == "AccessDenied") { // some services say it once for all keys
+        for (const std::string& key : keys)
+            refused.push_back({{"Key", key}, {"Message", answer.errorMessage}});
+    } else if (answer.failed()) {
         throw std::runtime_error("Batch delete failed: " + answer.errorMessage);
-    if (refused.empty())
-        return {};
-    return fillText("Batch delete failed: %1 (%2; %3 keys in all)", refused.front()["Message"],
-                    refused.front()["Key"], refused.size())
-        .toStdString();
+    }
+    return refused;
 }
 
 // Sends a listing's request for one page after the other, and gives the elements named `item` of
@@ -87,21 +88,25 @@ S3Client::S3Client(const S3Settings& settings)
     : m_connection(std::make_shared<S3Connection>(settings))
 {}
 
-void S3Client::deleteObjects(const std::vector<std::string>& keys)
+std::set<std::string> S3Client::deleteObjects(const std::vector<std::string>& keys)
 {
     logMessage(kLogInfo, "[%1] Number of keys: %2", __func__, keys.size());
-    if (keys.empty())
-        return logMessage(kLogInfo, "No keys provided for batch delete.");
-    std::string refusal;
+    std::vector<S3Answer::Element> refused;
     for (size_t done = 0; done < keys.size(); done += kKeysPerDelete) {
-        const std::string refused = batchDeleteObjects(
-            *m_connection, {&keys[done], std::min(kKeysPerDelete, keys.size() - done)});
-        if (refusal.empty())
-            refusal = refused;
+        const std::span batch(&keys[done], std::min(kKeysPerDelete, keys.size() - done));
+        std::ranges::move(batchDeleteObjects(*m_connection, batch), std::back_inserter(refused));
     }
-    if (!refusal.empty())
-        throw std::runtime_error(refusal);
-    logMessage(kLogInfo, "Successfully deleted batch of %1 objects.", keys.size());
+    if (keys.empty())
+        logMessage(kLogInfo, "No keys provided for batch delete.");
+    else if (refused.empty())
+        logMessage(kLogInfo, "Successfully deleted batch of %1 objects.", keys.size());
+    else
+        logMessage(kLogWarn, "Batch delete failed: %1 (%2; %3 keys in all)",
+                   refused.front()["Message"], refused.front()["Key"], refused.size());
+    std::set<std::string> kept;
+    for (S3Answer::Element& error : refused)
+        kept.insert(error["Key"]);
+    return kept;
 }
 
 void S3Client::getObject(const std::string& key, const std::string& destination) const

@@ -5,13 +5,15 @@
 #include "filesets/packing/zstd_buffer_provider.h"
 #include "ztxfilesets/s3_connection.h"
 
+#include <set>
+
 class AbstractS3Client {
 public:
     virtual ~AbstractS3Client() = default;
 
-    // In their order, a thousand at a time. What the service refuses keeps no other; those before
-    // another failure stay deleted.
-    virtual void deleteObjects(const std::vector<std::string>& keys) = 0;
+    // In their order, a thousand at a time. Logs and gives those that the service refuses to
+    // delete; what went before another failure stays deleted.
+    virtual std::set<std::string> deleteObjects(const std::vector<std::string>& keys) = 0;
     virtual void getObject(const std::string& key, const std::string& destination) const = 0;
     virtual std::vector<std::string> listObjects() = 0;
     // Never throws. False when the unfinished uploads couldn't be listed.
@@ -34,7 +36,7 @@ class S3Client : public AbstractS3Client {
 public:
     explicit S3Client(const S3Settings& settings);
 
-    void deleteObjects(const std::vector<std::string>& keys) override;
+    std::set<std::string> deleteObjects(const std::vector<std::string>& keys) override;
     void getObject(const std::string& key, const std::string& destination) const override;
     std::vector<std::string> listObjects() override;
     bool abortMultipartUploads() override;

@@ -257,7 +257,8 @@ TEST_F(Sync, DeletesForeignObjectsFromAllPages)
          {"status", 200},
          {"body",
           "<DeleteResult><Error><Key>k</Key><Message>no</Message></Error></DeleteResult>"}});
-    EXPECT_THAT(sync(), HasSubstr("Batch delete failed: no"));
+    EXPECT_EQ(sync(), "");
+    EXPECT_TRUE(log().contains("Batch delete failed: no (k; 2 keys in all)"));
     EXPECT_EQ(relay->requests("delete").size(), 2);
     relay->removeRule();
     relay->forgetRequests();
@@ -515,6 +516,37 @@ TEST_F(Sync, NoCrashLeavesAnOldVersionWithNewData)
         EXPECT_FALSE(indexFiles().contains("ZT12-5.index"));
     };
     EXPECT_EQ(syncHeldAt("POST .*index.uploadId", asANewStartWouldSeeIt), "");
+}
+
+TEST_F(Sync, WhatCannotBeDeletedStaysWhole)
+{
+    if (!begin())
+        return;
+    const auto refuse = [&](const char* requests) {
+        relay->setRule({{"match", requests},
+                        {"status", 403},
+                        {"body", "<Error><Code>AccessDenied</Code><Message>no</Message></Error>"}});
+    };
+    publishRevision(12, 3, files);
+    ASSERT_EQ(sync(), "");
+    refuse("delete");
+    const FileContents others{{9, "where the old data was"}};
+    publishRevision(12, 5, others);
+    EXPECT_EQ(sync(), "");
+    EXPECT_TRUE(log().contains("Batch delete failed: no (ZT12-3.container; "));
+    EXPECT_TRUE(gives(12, 5, others));
+    published = {{12, 3}};
+    restart();
+    EXPECT_TRUE(gives(12, 3, files));
+
+    published.clear();
+    publishRevision(12, 5, files);
+    refuse("delete|^P.*container");
+    EXPECT_EQ(sync(), kOneError);
+    EXPECT_EQ(ask(12, 5).status(), Queued);
+    refuse("delete");
+    EXPECT_EQ(sync(), "");
+    EXPECT_TRUE(gives(12, 5, files));
 }
 
 TEST_F(Sync, AFailingPartFailsItsRevisionAfterFourAttempts)
