@@ -61,8 +61,8 @@ ApplicationController::ApplicationController(msg::nats::MessagingController& bus
 
     msg::nats::loadNatsConfiguration(bus, "Zephtor_Cloud_Fileset");
     msg::nats::followCertificateFiles(bus);
+    startClientRequestHandler(); // first: to compare a large bucket takes minutes
     loadRevisions();
-    startClientRequestHandler(); // not before: it would call every revision unknown
     catchUpWithBus();
 }
 

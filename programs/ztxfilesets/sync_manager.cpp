@@ -87,6 +87,13 @@ void forgetIndexes()
         fs::remove(file.path(), ignored);
 }
 
+void setQueued(RevisionMetadata& entry, quint32 revisionId, quint32 version)
+{
+    entry.set_status(gpb_https_filesets::Queued);
+    entry.set_revision_id(revisionId);
+    entry.set_fileset_version(version);
+}
+
 PublishedVersions readPublishedVersions()
 {
     const auto closeDatabase = qScopeGuard([] { ZT::DatabaseMgr::releaseThreadConnection(); });
@@ -144,6 +151,17 @@ SyncManager::SyncManager(std::unique_ptr<AbstractS3Client> client,
     ensureIndexFolder();
     forgetIndexes();
     logMessage(kLogInfo, "Configuration initialization successful.");
+}
+
+void SyncManager::expectPublished()
+{
+    const PublishedVersions published = m_readPublished();
+    const std::lock_guard lock(m_mutex);
+    for (const auto& [id, version] : published) {
+        const auto [entry, isNew] = m_revisions.try_emplace(id);
+        if (isNew) // a sync knows better
+            setQueued(entry->second, id, version);
+    }
 }
 
 void SyncManager::loadRevisions()
@@ -292,7 +310,7 @@ void SyncManager::leaveAsItIs(quint32 id, std::optional<quint32> version, Run& r
         RevisionMemory& memory = m_memory[id];
         if (const std::optional<BucketKeys> objects =
                 findInBucket(id, *version, run.bucket.objects[id], memory, *m_client))
-            updateRevisionMetadata(*objects);
+            updateRevisionMetadata(*objects, memory);
     } catch (const std::exception& error) {
         logMessage(kLogWarn, "Cannot find version %1 of revision %2 in the bucket: %3", *version,
                    id, error.what());
@@ -308,12 +326,15 @@ std::vector<ContainerInfo> SyncManager::recogniseContainers(std::vector<Containe
     const auto recognise = [&](size_t i, BucketKeys& present, RevisionMemory& memory) {
         try {
             throwIfGoingDown();
-            objects[i] =
+            std::optional<BucketKeys> used =
                 checkFiles(containers[i], present, memory, *m_client, 0, [&](bool isUsable) {
                     if (!isUsable)
                         markQueued(containers[i].revisionId, containers[i].version);
                     return false;
                 });
+            if (used)
+                updateRevisionMetadata(*used, memory);
+            objects[i] = std::move(used);
         } catch (const std::exception& error) {
             logMessage(kLogInfo, "Cannot compare revision %1 with the bucket: %2",
                        containers[i].revisionId, error.what());
@@ -334,7 +355,6 @@ std::vector<ContainerInfo> SyncManager::recogniseContainers(std::vector<Containe
     std::vector<ContainerInfo> rest;
     for (size_t i = 0; i < containers.size(); ++i) {
         if (objects[i]) {
-            updateRevisionMetadata(*objects[i]);
             run.claimed.insert(objects[i]->begin(), objects[i]->end());
         } else {
             rest.push_back(std::move(containers[i]));
@@ -394,7 +414,7 @@ void SyncManager::processContainerInfo(const ContainerInfo& container, Run& run,
                 markQueued(id, container.version);
             return true;
         });
-    updateRevisionMetadata(*used);
+    updateRevisionMetadata(*used, m_memory[id]);
     run.claimed.insert(used->begin(), used->end());
     logMessage(kLogInfo, "[%1] End, fileset revision id: %2", __func__, id);
 }
@@ -464,14 +484,11 @@ bool SyncManager::isServed(quint32 revisionId, quint32 version) const
 void SyncManager::markQueued(quint32 revisionId, quint32 version)
 {
     const std::lock_guard lock(m_mutex);
-    RevisionMetadata& entry = m_revisions[revisionId];
-    entry.set_status(gpb_https_filesets::Queued);
-    entry.set_revision_id(revisionId);
-    entry.set_fileset_version(version);
+    setQueued(m_revisions[revisionId], revisionId, version);
 }
 
 // `used` are all objects of one version, its container among them.
-void SyncManager::updateRevisionMetadata(const BucketKeys& used)
+void SyncManager::updateRevisionMetadata(const BucketKeys& used, RevisionMemory& memory)
 {
     const BucketKey& container = *used.begin();
     RevisionMetadata old;
@@ -486,7 +503,7 @@ void SyncManager::updateRevisionMetadata(const BucketKeys& used)
     for (const BucketKey& key : used) {
         // An address that devices have stays the same, for the caches between them and the bucket,
         // which would go on giving the old content of an object that has been replaced.
-        const bool isWritten = m_memory[container.revisionId].written.erase(key) > 0;
+        const bool isWritten = memory.written.erase(key) > 0;
         const auto keptOrNew = [&](const std::string& url) {
             return !isWritten && objectKeyOfUrl(url) == key.text() &&
                            !m_client->needsPresignedUrlRenewal(url)

@@ -30,6 +30,9 @@ public:
                 std::function<PublishedVersions()> readPublished,
                 std::chrono::milliseconds renewalPeriod = std::chrono::hours(12));
 
+    // Has devices wait for all that is published, until it is known where they find it. Throws when
+    // the database can't be read. Any thread may call.
+    void expectPublished();
     // Finds out what the bucket holds already. Throws when the database can't be read or the bucket
     // can't be listed.
     void loadRevisions();
@@ -68,7 +71,7 @@ private:
 
     bool isServed(quint32 revisionId, quint32 version) const;
     void markQueued(quint32 revisionId, quint32 version);
-    void updateRevisionMetadata(const BucketKeys& used);
+    void updateRevisionMetadata(const BucketKeys& used, RevisionMemory& memory);
     void refreshPresignedUrls();
 
     const std::unique_ptr<AbstractS3Client> m_client;

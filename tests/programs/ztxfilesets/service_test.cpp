@@ -328,6 +328,45 @@ TEST(FilesetService, CompletesASyncThatWasCutOff)
     EXPECT_FALSE(service.log().contains("not-the-secret") || service.log().contains("tester"));
 }
 
+TEST(FilesetService, HasDevicesWaitWhileItComparesTheBucket)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    const ObjectStorage storage;
+    Relay relay(storage.settings);
+    exportSettings(relay.settings);
+    Installation site;
+    ServiceBus bus;
+    const quint32 held = makeFileset(site.database(), "Held");
+    const quint32 other = makeFileset(site.database(), "Other");
+    site.database().run("UPDATE admin.fileset_revision SET version = 1");
+    for (const quint32 revision : {held, other})
+        publishRevision(revision, 1, {{revision, "content"}});
+    {
+        FilesetService service;
+        ASSERT_TRUE(bus.hears({kSucceeded}));
+        service.signal(SIGTERM);
+        EXPECT_EQ(service.waitForEnd(), 0);
+    }
+
+    relay.setRule({{"match", "list-type"}, {"hold", true}});
+    FilesetService service;
+    EXPECT_EQ(site.addressesOf(held, 1).status(), Queued);
+    relay.setRule({{"match", fillText("GET .*ZT%1-1.container", held)}, {"hold", true}});
+    const auto becomesServed = [&](quint32 revision) {
+        const auto isServed = [&] {
+            const Status status = site.addressesOf(revision, 1).status();
+            EXPECT_NE(status, NotFound);
+            return status == Success;
+        };
+        return waitFor(isServed, 60'000);
+    };
+    EXPECT_TRUE(becomesServed(other));
+    EXPECT_EQ(site.addressesOf(held, 1).status(), Queued);
+    relay.removeRule();
+    EXPECT_TRUE(becomesServed(held));
+}
+
 TEST(FilesetService, ServesOnceTheOthersHaveStarted)
 {
     if (!inOwnFolders(Network::Own))
