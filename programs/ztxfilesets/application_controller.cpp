@@ -157,7 +157,8 @@ void ApplicationController::syncMissedUpdates()
 }
 
 // Any device can have the bus repeat the notice without end, and each sync reads the whole store.
-// So one that comes without a change of the store is followed at once only after a rest.
+// So one that comes without a change of the store is followed at once only after a rest. Until then
+// the last sync speaks for it.
 void ApplicationController::onModelUpdate()
 {
     if (stampOfStore() == m_syncedStamp) {
@@ -165,6 +166,8 @@ void ApplicationController::onModelUpdate()
             if (!std::exchange(m_isNoticeWaiting, true))
                 logMessage(kLogInfo,
                            "The model update has changed no fileset: the next sync waits");
+            if (!m_syncThread) // or its end will tell
+                publishOutcome();
             return;
         }
         m_idleNoticeRest.start(m_periods.restAfterIdleNotice);
@@ -282,8 +285,13 @@ void ApplicationController::recordEndOfSync()
     m_record.write(hasSucceeded ? SyncProgress()
                                 : SyncProgress{Status::Failed, m_isStoreReady ? m_attempt : 0},
                    "runWithRetry");
+    publishOutcome();
+}
+
+void ApplicationController::publishOutcome()
+{
     m_bus.publish({nats_subjects::kServerHttpsFilesetsFinished,
-                   hasSucceeded ? R"({"status": "0"})" : R"({"status": "-1"})", nullptr});
+                   m_hasSucceeded ? R"({"status": "0"})" : R"({"status": "-1"})", nullptr});
 }
 
 void ApplicationController::onSyncFinished()

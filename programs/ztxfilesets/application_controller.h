@@ -50,6 +50,7 @@ private:
 
     void runWithRetry(SyncProgressStatus status, int retryCount);
     void recordEndOfSync();
+    void publishOutcome();
     void onSyncFinished();
 
     msg::nats::MessagingController& m_bus;

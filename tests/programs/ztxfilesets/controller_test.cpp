@@ -148,18 +148,20 @@ TEST(Controller, FollowsNoticesWithoutEndOnlyWhenTheStoreHasChanged)
     bus.announceModelUpdate();
     EXPECT_TRUE(bus.hears({kSucceeded}));
     bus.announceModelUpdate();
+    EXPECT_TRUE(bus.hears({kSucceeded, kSucceeded})); // whoever waits for its end
     EXPECT_TRUE(service.logs("the next sync waits"));
     EXPECT_EQ(service.sync->runs, 1);
     publishRevision(12, 3, {});
     bus.announceModelUpdate();
-    EXPECT_TRUE(bus.hears({kSucceeded, kSucceeded}));
+    EXPECT_TRUE(bus.hears({kSucceeded, kSucceeded, kSucceeded}));
 
     const QByteArray container = readFileContents(containerInStore(12));
     QFile inPlace(containerInStore(12)); // as an updater may write it, too
     ASSERT_TRUE(inPlace.open(QIODevice::WriteOnly) && inPlace.write(container) > 0);
     inPlace.close();
     bus.announceModelUpdate();
-    EXPECT_TRUE(bus.hears({kSucceeded, kSucceeded, kSucceeded}));
+    EXPECT_TRUE(bus.hears({kSucceeded, kSucceeded, kSucceeded, kSucceeded}));
+    EXPECT_EQ(service.sync->runs, 3);
 }
 
 TEST(Controller, TakesUpWhatTheLastProcessLeft)
