@@ -291,6 +291,34 @@ TEST_F(ItemLevels, OpenOneBranchOfATreeThatIsOnlyLookedAt)
     EXPECT_EQ(wipe(14), kPermissionDenied);
 }
 
+TEST_F(ItemLevels, OpenOneBranchOfAHiddenTree)
+{
+    if (!hasWorld())
+        return;
+    database.run("INSERT INTO admin.user_clone_group (id, type, name, parent_id) "
+                 "VALUES (14, 13, 'office', 9)");
+    const auto setAlone = [&](quint64 group, int level) {
+        EXPECT_EQ(admin
+                      .ask(ZTS_USERADMIN_SET_CLIENTS_GROUP_PERMISSION,
+                           {1, group, quint64(level), 0, KeyType::Device})
+                      .result,
+                  kDone);
+    };
+    const auto isListed = [&] {
+        return admin.ask(ZTS_SERVER_GET_ALL_CLIENT_STATS)
+                   .message<UserStatusDataResponse>()
+                   .userstatus_size() == 1;
+    };
+    setAlone(9, AdminPermissionLevel::Hidden);
+    setAlone(10, AdminPermissionLevel::Read);
+    EXPECT_EQ(wipe(11), kPermissionDenied) << "looking at a group opens nothing in it";
+    EXPECT_FALSE(isListed());
+    setAlone(10, AdminPermissionLevel::Full);
+    EXPECT_EQ(wipe(11), kDone);
+    EXPECT_TRUE(isListed());
+    EXPECT_EQ(wipe(14), kPermissionDenied);
+}
+
 TEST_F(ItemLevels, HideWhatWasInAGroupBeforeAndWhatComesAfterwards)
 {
     if (!hasWorld())

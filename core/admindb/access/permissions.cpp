@@ -117,11 +117,13 @@ QString levelsIn(const LevelTree& tree)
         return fillText("(SELECT min(permissions) FROM admin.%1 WHERE %2 = %3 AND %4)",
                         tree.levels.name, tree.levels.column, id, kOfAdmins);
     };
-    return fillText("(SELECT thing.id, thing.original_id, coalesce(%1, (SELECT %2 "
-                    "FROM unnest(string_to_array(thing.path::text, '.')::bigint[]) AS above "
-                    "WHERE %3 = %2 LIMIT 1), %4) AS level FROM %5 thing) levels",
-                    stored("thing.id"), int(AdminPermissionLevel::Hidden), stored("above"),
-                    int(AdminPermissionLevel::Full), tree.things);
+    return fillText("(SELECT thing.id, thing.original_id, coalesce(%1, (SELECT level "
+                    "FROM unnest(string_to_array(thing.path::text, '.')::bigint[]) "
+                    "WITH ORDINALITY AS above(id, depth), LATERAL (SELECT %2 AS level) l "
+                    "WHERE level IN (%3, %4) ORDER BY depth DESC LIMIT 1), %3) AS level "
+                    "FROM %5 thing) levels",
+                    stored("thing.id"), stored("above.id"), int(AdminPermissionLevel::Full),
+                    int(AdminPermissionLevel::Hidden), tree.things);
 }
 
 LevelsById readLevels(ZT::DatabaseQuery& query)
@@ -336,9 +338,12 @@ std::unordered_set<quint64> dbHiddenFromAdmins(const ZT::DatabaseConnectionPtr& 
         if (stored.contains(id))
             continue;
         const QList<QByteArray> path = things.valueByteArray(1).split('.');
-        if (std::ranges::any_of(path, [&](const QByteArray& above) {
-                return hidden.contains(above.toULongLong());
-            }))
+        const auto nearest = std::find_if(path.rbegin(), path.rend(), [&](const QByteArray& above) {
+            const auto level = stored.find(above.toULongLong());
+            return level != stored.end() && (level->second == AdminPermissionLevel::Full ||
+                                             level->second == AdminPermissionLevel::Hidden);
+        });
+        if (nearest != path.rend() && hidden.contains(nearest->toULongLong()))
             below.push_back(id);
     }
     hidden.insert(below.begin(), below.end());

@@ -51,8 +51,9 @@ LevelsById dbObjectsGetPermissionsMapForAdmins(const ZT::DatabaseConnectionPtr& 
 // The rule for what an administrator may do, which all checks of requests ask:
 //
 // - A thing's own stored level decides; of several administrators the lowest.
-// - Without one it is Hidden when a group above it is stored as Hidden, and else Full. Change and
-//   Read on a group say nothing of what it holds: who means that sets them on all below it.
+// - Without one it has that of the nearest group above it which is stored as Full or Hidden, and
+//   Full when there is none. Change and Read on a group say nothing of what it holds: who means
+//   that sets them on all below it.
 // - A clone has at least the level of its original, through which it reaches the client.
 // - An association has that of the item it is stored with, a revision and a file that of their
 //   fileset.
