@@ -313,6 +313,19 @@ int dbHighestAdminLevel(const ZT::DatabaseConnectionPtr& connection,
     return highest;
 }
 
+IDSet dbFilesetsAboveLevel(const ZT::DatabaseConnectionPtr& connection, int level,
+                           const AdminIds& admins)
+{
+    ZT::DatabaseQuery query(connection, QStringLiteral("SELECT id FROM ") + levelsIn(kFilesetTree) +
+                                            QStringLiteral(" WHERE level > :level::integer"));
+    query.bindValue(":level", level);
+    query.bindValue(":admins", ZT::idArray(admins));
+    IDSet filesets;
+    while (query.next())
+        filesets.insert(query.valueUInt(0));
+    return filesets;
+}
+
 std::unordered_set<quint64> dbHiddenFromAdmins(const ZT::DatabaseConnectionPtr& connection,
                                                quint32 keyType, const AdminIds& admins)
 {

@@ -63,6 +63,10 @@ LevelsById dbObjectsGetPermissionsMapForAdmins(const ZT::DatabaseConnectionPtr& 
 int dbHighestAdminLevel(const ZT::DatabaseConnectionPtr& connection,
                         const std::vector<ObjectKey>& things, const AdminIds& admins);
 
+// The filesets and their groups that stand above `level`.
+IDSet dbFilesetsAboveLevel(const ZT::DatabaseConnectionPtr& connection, int level,
+                           const AdminIds& admins);
+
 // For lists: the clients and groups (Device), or the filesets and their groups, that are Hidden.
 std::unordered_set<quint64> dbHiddenFromAdmins(const ZT::DatabaseConnectionPtr& connection,
                                                quint32 keyType, const AdminIds& admins);

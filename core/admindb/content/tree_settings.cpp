@@ -11,14 +11,30 @@ namespace {
 constexpr quint32 kKeptBits = 0xFFFFFF08;
 constexpr char kSetVerification[] = "zephtor_bits = (zephtor_bits & ?) | ?";
 
-// The folders of the revision that are this one or lie below it. Without the predefined ones, which
-// every fileset hangs in.
-IDSet collectFolderInfo(const ZT::DatabaseConnectionPtr& connection, quint32 folderId,
-                        quint32 revisionId)
+// The folders that hold files of the filesets, and all above them.
+IDSet foldersOfFilesets(const ZT::DatabaseConnectionPtr& connection, const IDSet& filesetIds)
 {
+    if (filesetIds.empty())
+        return {};
+    return selectIds<IDSet>(
+        connection,
+        "WITH RECURSIVE above(id) AS (SELECT DISTINCT parent_id FROM admin.file "
+        "WHERE fileset_revision_id IN (SELECT id FROM admin.fileset_revision "
+        "WHERE fileset_id = ANY(?::bigint[])) "
+        "UNION SELECT (SELECT parent_id FROM admin.folder WHERE id = above.id) FROM above"
+        ") SELECT id FROM above",
+        ZT::idArray(filesetIds));
+}
+
+// The folders of the revision that are this one or lie below it. Without the predefined ones, which
+// every fileset hangs in, and those of the filesets that are to stay as they are.
+IDSet collectFolderInfo(const ZT::DatabaseConnectionPtr& connection, quint32 folderId,
+                        quint32 revisionId, const IDSet& keptFilesets)
+{
+    const IDSet kept = foldersOfFilesets(connection, keptFilesets);
     IDSet folders;
     for (const auto& [id, folder] : dbFilesGetAllFoldersOfFileset(connection, revisionId, true)) {
-        if (id >= kFirstOrdinaryFolder)
+        if (id >= kFirstOrdinaryFolder && !kept.contains(id))
             folders.insert(id);
     }
     if (folderId == kRootFolder)
@@ -56,9 +72,9 @@ constexpr char kVerificationFailure[] = "[dbFilesSetMultiVerification]: unable t
 } // namespace
 
 IDSet setFolderTreeMode(const ZT::DatabaseConnectionPtr& connection, quint32 folderId, quint32 mode,
-                        quint32 revisionId)
+                        quint32 revisionId, const IDSet& keptFilesets)
 {
-    const IDSet folders = collectFolderInfo(connection, folderId, revisionId);
+    const IDSet folders = collectFolderInfo(connection, folderId, revisionId, keptFilesets);
     const IDSet changed = ZT::logFailure(
         [&] {
             return selectIds<IDSet>(connection,
@@ -72,9 +88,10 @@ IDSet setFolderTreeMode(const ZT::DatabaseConnectionPtr& connection, quint32 fol
 }
 
 IDSet setFolderTreeOwnership(const ZT::DatabaseConnectionPtr& connection, quint32 folderId,
-                             qint32 owner, qint32 group, quint32 revisionId)
+                             qint32 owner, qint32 group, quint32 revisionId,
+                             const IDSet& keptFilesets)
 {
-    const IDSet folders = collectFolderInfo(connection, folderId, revisionId);
+    const IDSet folders = collectFolderInfo(connection, folderId, revisionId, keptFilesets);
     IDSet changed = ZT::logFailure(
         [&] {
             return selectIds<IDSet>(

@@ -2,17 +2,19 @@
 // lockFilesetContent). The root stands for the whole revision, and stays as it is itself.
 //
 // Files change in this revision alone. Its folders are shared, so that every revision with files
-// below a changed folder is marked modified; the result is their filesets.
+// below a changed folder is marked modified; the result is their filesets. Folders that one of
+// `keptFilesets` has files below stay as they are.
 #pragma once
 
 #include "runtime/db/connection.h"
 #include "runtime/ids.h"
 
 IDSet setFolderTreeMode(const ZT::DatabaseConnectionPtr& connection, quint32 folderId, quint32 mode,
-                        quint32 revisionId);
+                        quint32 revisionId, const IDSet& keptFilesets);
 // The folders lose their access-control lists.
 IDSet setFolderTreeOwnership(const ZT::DatabaseConnectionPtr& connection, quint32 folderId,
-                             qint32 owner, qint32 group, quint32 revisionId);
+                             qint32 owner, qint32 group, quint32 revisionId,
+                             const IDSet& keptFilesets);
 
 // `bits` replace the verification mode (0x07) and the overwrite mode (0xF0) of the files; all other
 // bits that are set stay. The revision is marked modified.

@@ -67,14 +67,20 @@ void announceFolderChange(ZT::AdminRequestData& request,
 
 // `change` gives the filesets whose folders it has changed.
 void changeFolderTree(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection,
-                      const std::function<IDSet(quint32 folderId, quint32 revisionId)>& change)
+                      const std::function<IDSet(quint32 folderId, quint32 revisionId,
+                                                const IDSet& keptFilesets)>& change)
 {
     const auto [folderId, revisionId] = fieldsOf<quint32, Skip, Skip, Skip, quint32>(request);
     beginContentChange(request, connection, {revisionKey(revisionId)});
     const quint32 filesetId = dbFilesetGetFilesetIdByRevisionId(connection, revisionId);
     if (filesetId == 0)
         throw ZT::RequestFailure(kItemNotFound);
-    IDSet touched = change(folderId, revisionId);
+    // Whoever sets a whole fileset names none of the folders that it shares with others.
+    const IDSet kept = folderId == kRootFolder
+                           ? dbFilesetsAboveLevel(connection, AdminPermissionLevel::Change,
+                                                  request.session.userIds)
+                           : IDSet();
+    IDSet touched = change(folderId, revisionId, kept);
     requireChangeLevel(request, connection, touched);
     touched.insert(filesetId);
     announceFolderChange(request, connection, folderId, touched);
@@ -251,18 +257,20 @@ void setFolderAttributes(ZT::AdminRequestData& request, const ZT::DatabaseConnec
 void setMultiFileMode(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)
 {
     const auto [mode] = fieldsOf<Skip, quint32>(request);
-    changeFolderTree(request, connection, [&](quint32 folderId, quint32 revisionId) {
-        return setFolderTreeMode(connection, folderId, mode, revisionId);
-    });
+    changeFolderTree(request, connection,
+                     [&](quint32 folderId, quint32 revisionId, const IDSet& kept) {
+                         return setFolderTreeMode(connection, folderId, mode, revisionId, kept);
+                     });
 }
 
 void setMultiFileOwnership(ZT::AdminRequestData& request,
                            const ZT::DatabaseConnectionPtr& connection)
 {
     const auto [owner, group] = fieldsOf<Skip, qint32, qint32>(request);
-    changeFolderTree(request, connection, [&](quint32 folderId, quint32 revisionId) {
-        return setFolderTreeOwnership(connection, folderId, owner, group, revisionId);
-    });
+    changeFolderTree(
+        request, connection, [&](quint32 folderId, quint32 revisionId, const IDSet& kept) {
+            return setFolderTreeOwnership(connection, folderId, owner, group, revisionId, kept);
+        });
 }
 
 void setMultiFileVerification(ZT::AdminRequestData& request,

@@ -336,7 +336,7 @@ TEST_F(Content, TheLevelIsThatOfTheFilesetWhichIsReallyWritten)
         {ZTS_CHANGE_FOLDER, {a}, nameComment("n")},
         {ZTS_CHANGE_FOLDER, {a, own["O"]}, {}},
         {ZTS_SET_FOLDER_ATTRIBUTES, {a, 1, 1, 0777}, {}},
-        {ZTS_SET_MULTI_FILE_MODE, {99, 0777, 0, 0, other, other}, {}},
+        {ZTS_SET_MULTI_FILE_MODE, {a, 0777, 0, 0, other, other}, {}},
         {ZTS_SET_MULTI_FILE_MODE, {a, 0777, 0, 0, later, other}, {}},
         {ZTS_SET_MULTI_FILE_OWNERSHIP, {a, 1, 1, 0, later, other}, {}},
         {ZTS_SET_MULTI_FILE_VERIFICATION, {a, other, 1, later}, {}},
@@ -358,6 +358,29 @@ TEST_F(Content, TheLevelIsThatOfTheFilesetWhichIsReallyWritten)
                 ElementsAre(62));
     takeModified(database);
     EXPECT_EQ(everything(), before);
+}
+
+TEST_F(Content, AWholeFilesetIsSetButForTheFoldersOfOthers)
+{
+    const Ids own = create(other, {"Library/Own/o", "Library/l"});
+    create(app, {"Library/Theirs/x"});
+    const quint32 library = own["Library"];
+    for (const quint32 level : {2, 3}) {
+        database.run(fillText("DELETE FROM admin.admin_fileset_permissions;"
+                              "INSERT INTO admin.admin_fileset_permissions VALUES (1, %1, %2)",
+                              app, level));
+        const quint32 mode = 0700 + level;
+        EXPECT_EQ(admin.ask(ZTS_SET_MULTI_FILE_MODE, {99, mode, 0, 0, other, other}).result, kDone);
+        EXPECT_EQ(admin.ask(ZTS_SET_MULTI_FILE_OWNERSHIP, {99, level, 80, 0, other, other}).result,
+                  kDone);
+        for (const FileFolderInfo& set :
+             {folder(own["Library/Own"]), file(own["Library/Own/o"]), file(own["Library/l"])}) {
+            EXPECT_EQ(set.unix_mode(), mode) << set.name();
+            EXPECT_EQ(set.unix_owner(), level) << set.name();
+        }
+        EXPECT_EQ(folder(library).unix_mode() | folder(library).unix_owner(), 0u);
+        EXPECT_THAT(takeModified(database), ElementsAre(other));
+    }
 }
 
 TEST_F(Content, AHiddenGroupHidesAllBelowIt)
