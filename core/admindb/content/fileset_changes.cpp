@@ -95,8 +95,10 @@ bool dbFilesetRevisionDelete(const ZT::DatabaseConnectionPtr& connection, quint3
             const bool isNamed =
                 exists("SELECT fileset_revision_id FROM admin.fileset_dependencies "
                        "WHERE fileset_revision_dependency_id = ? AND fileset_revision_id <> ? "
-                       "UNION ALL SELECT association_id FROM admin.association_fileset_revision "
-                       "WHERE fileset_revision_id = ?",
+                       "UNION ALL SELECT a.id FROM admin.association_fileset_revision p "
+                       "JOIN admin.association a ON a.id = p.association_id "
+                       "JOIN admin.user_clone_group i ON i.id = a.user_group_id "
+                       "WHERE p.fileset_revision_id = ?",
                        revisionId, revisionId, revisionId);
             // Also when the console names one that a second administrator has just deleted: the
             // last revision would go unawares.
@@ -114,17 +116,27 @@ bool dbFilesetRevisionDelete(const ZT::DatabaseConnectionPtr& connection, quint3
                        "  WHERE o.fileset_id = f.id AND o.id <> r.id) "
                        "AND (EXISTS (SELECT FROM admin.fileset_dependencies d "
                        "  WHERE d.fileset_dependency_id = f.id AND d.fileset_revision_id <> r.id) "
-                       "OR EXISTS (SELECT FROM admin.association a WHERE a.fileset_or_group_id = "
+                       "OR EXISTS (SELECT FROM admin.association a "
+                       "  JOIN admin.user_clone_group i ON i.id = a.user_group_id "
+                       "  WHERE a.fileset_or_group_id = "
                        "  ANY(string_to_array(f.path::text, '.')::bigint[])))",
                        revisionId);
-            if (isNamed || isMissed ||
-                (needsSuccessor &&
-                 changeRows(connection,
-                            "UPDATE admin.fileset_revision SET is_default = TRUE, "
-                            "modified_flag = 1 WHERE id = ? AND id <> ? AND fileset_id = "
-                            "(SELECT fileset_id FROM admin.fileset_revision WHERE id = ?)",
-                            successorId, revisionId, revisionId) == 0))
+            const char* reason = nullptr;
+            if (isNamed)
+                reason = "an association or another revision names it";
+            else if (isMissed)
+                reason = "it is the last one of a fileset that is in use";
+            else if (needsSuccessor &&
+                     changeRows(connection,
+                                "UPDATE admin.fileset_revision SET is_default = TRUE, "
+                                "modified_flag = 1 WHERE id = ? AND id <> ? AND fileset_id = "
+                                "(SELECT fileset_id FROM admin.fileset_revision WHERE id = ?)",
+                                successorId, revisionId, revisionId) == 0)
+                reason = "it is the default one, and no other of its fileset is to follow it";
+            if (reason) {
+                logMessage(kLogInfo, "The fileset revision %1 stays: %2", revisionId, reason);
                 return false;
+            }
             changeRows(connection,
                        "DELETE FROM admin.security_descriptor WHERE object_id IN "
                        "(SELECT id FROM admin.file WHERE fileset_revision_id = ?)",

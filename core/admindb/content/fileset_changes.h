@@ -30,8 +30,8 @@ IDSet dbFilesTouchAllFilesetRevisionsWithFolderTrees(const ZT::DatabaseConnectio
                                                      const IDSet& folderIds);
 
 // With its files. When it is the default one of several, `successorId` becomes that. False, with
-// nothing deleted, when that is no other revision of the same fileset, when an association or
-// another revision's dependency names this one, or when it is the last one and they name the
-// fileset.
+// nothing deleted and the reason in the log, when that is no other revision of the same fileset,
+// when an association or another revision's dependency names this one, or when it is the last one
+// and they name the fileset. The association of an item that is gone counts for nothing.
 [[nodiscard]] bool dbFilesetRevisionDelete(const ZT::DatabaseConnectionPtr& connection,
                                            quint32 revisionId, qint64 successorId);

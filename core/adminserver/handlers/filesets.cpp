@@ -251,11 +251,10 @@ void deleteFilesetRevision(ZT::AdminRequestData& request,
     const auto [revisionId] = fieldsOf<Skip, quint32>(request);
     if (revisionId == 0)
         throw ZT::RequestFailure(kIllegalRequest);
-    const QJsonDocument payload = QJsonDocument::fromJson(request.additionalData);
-    if (payload.isNull() && !request.additionalData.isEmpty())
-        throw ZT::RequestFailure(kInvalidParameter);
-    const qint64 successorId =
-        payload.object().value(fileset_keys::kPreviousDefaultRevisionId).toInteger();
+    const qint64 successorId = QJsonDocument::fromJson(request.additionalData)
+                                   .object()
+                                   .value(fileset_keys::kPreviousDefaultRevisionId)
+                                   .toInteger();
     beginContentChange(request, connection);
     request.requireLevel(connection, {revisionKey(revisionId)}, AdminPermissionLevel::Full);
     if (!dbFilesetRevisionDelete(connection, revisionId, successorId))

@@ -293,7 +293,7 @@ TEST_F(Content, RequestsThatAreRefusedChangeNothing)
         {ZTS_SET_FILE_ATTRIBUTES, {a}, "list", -1},
         {ZTS_SET_FILE_VERIFICATION, {none, 1}, {}, -1},
         {ZTS_DELETE_FILESET_REVISION, {app, 0}, {}, kIllegalRequest},
-        {ZTS_DELETE_FILESET_REVISION, {app, app}, junk, kInvalidParameter},
+        {ZTS_DELETE_FILESET_REVISION, {app, app}, junk, kWrongParameter},
         {ZTS_DELETE_FILESET_REVISION, {app, app}, successor(other), kWrongParameter},
         {ZTS_DELETE_FILESET_REVISION, {app, app}, successor(app), kWrongParameter},
         {ZTS_DELETE_FILESET_REVISION, {app, app}, {}, kWrongParameter},
@@ -638,16 +638,20 @@ TEST_F(Content, ADeletedDefaultRevisionHasASuccessor)
 
 TEST_F(Content, ARevisionStaysAsLongAsOthersRelyOnIt)
 {
-    const auto remove = [&] { return admin.ask(ZTS_DELETE_FILESET_REVISION, {app, later}).result; };
+    const auto remove = [&] {
+        return admin.ask(ZTS_DELETE_FILESET_REVISION, {app, later}, "names no successor").result;
+    };
+    database.run("INSERT INTO admin.user_clone_group (id, type) VALUES (3, 13)");
+    const QString pinned =
+        fillText("WITH a AS (INSERT INTO admin.association (user_group_id, fileset_or_group_id) "
+                 "VALUES (3, %1) RETURNING id) INSERT INTO admin.association_fileset_revision "
+                 "SELECT id, %2 FROM a",
+                 app, later);
     const std::pair<QString, const char*> reliances[] = {
         {fillText("INSERT INTO admin.fileset_dependencies VALUES (%1, %2, %3, 0)", other, app,
                   later),
          "fileset_dependencies"},
-        {fillText("WITH a AS (INSERT INTO admin.association (user_group_id, fileset_or_group_id) "
-                  "VALUES (3, %1) RETURNING id) INSERT INTO admin.association_fileset_revision "
-                  "SELECT id, %2 FROM a",
-                  app, later),
-         "association_fileset_revision"},
+        {pinned, "association_fileset_revision"},
     };
     for (const auto& [relyOnIt, table] : reliances) {
         database.run(relyOnIt);
@@ -658,6 +662,8 @@ TEST_F(Content, ARevisionStaysAsLongAsOthersRelyOnIt)
     database.run(fillText("INSERT INTO admin.fileset_dependencies VALUES (%1, %2, NULL, 0), "
                           "(%3, %2, %3, 0)",
                           other, app, later));
+    // The association of a client that is gone is in no console's list.
+    database.run(pinned + "; DELETE FROM admin.user_clone_group");
     EXPECT_EQ(remove(), kDone);
     EXPECT_EQ(database.read("SELECT count(*) FROM admin.fileset_dependencies"), "1");
 }
@@ -677,6 +683,7 @@ TEST_F(Content, TwoAdministratorsCantDeleteARevisionEachAndLoseTheFileset)
 
     const QString group = "INSERT INTO admin.fileset_clone_group (id, name) VALUES (900, 'G');"
                           "UPDATE admin.fileset SET parent_id = 900 WHERE id = %1;";
+    database.run("INSERT INTO admin.user_clone_group (id, type) VALUES (3, 13)");
     database.run(fillText(group, app));
     for (const quint32 target : {app, 900u}) {
         database.run(fillText("INSERT INTO admin.association (user_group_id, fileset_or_group_id) "
@@ -688,7 +695,10 @@ TEST_F(Content, TwoAdministratorsCantDeleteARevisionEachAndLoseTheFileset)
     database.run(
         fillText("INSERT INTO admin.fileset_dependencies VALUES (%1, %2, NULL, 0)", other, app));
     EXPECT_EQ(remove(0), kWrongParameter) << "needed by another fileset";
-    database.run("DELETE FROM admin.fileset_dependencies");
+    database.run("DELETE FROM admin.fileset_dependencies;"
+                 "DELETE FROM admin.user_clone_group;"
+                 "INSERT INTO admin.association (user_group_id, fileset_or_group_id) "
+                 "VALUES (3, 900)");
     EXPECT_EQ(remove(0), kDone) << "nobody misses it";
 }
 
