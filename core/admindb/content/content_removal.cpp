@@ -118,16 +118,15 @@ void mergeScripts(const ZT::DatabaseConnectionPtr& connection, quint32 fromRevis
     PropertyMap to = dbFilesetReturnProperties(connection, toRevisionId);
     bool hasMovedScript = false;
     for (const quint32 id : scriptFilesOf(from)) {
-        if (!moved.contains(id))
-            continue;
-        hasMovedScript = true; // an embedded one has a new path also within its revision
-        if (fromRevisionId != toRevisionId)
-            moveScriptsOfFile(id, from, to);
+        if (fromRevisionId != toRevisionId && moved.contains(id))
+            hasMovedScript |= moveScriptsOfFile(id, from, to);
     }
-    if (hasMovedScript && fromRevisionId != toRevisionId)
+    if (hasMovedScript)
         dbFilesetSetProperties(connection, fromRevisionId, from, copies);
     if (passScriptsOn(replacements, to) || hasMovedScript)
         dbFilesetSetProperties(connection, toRevisionId, to, copies);
+    else
+        dbRenewScriptPaths(connection, toRevisionId);
 }
 
 } // namespace

@@ -31,13 +31,6 @@ void dbFilesetSetProperties(const ZT::DatabaseConnectionPtr& connection, quint32
         "%1: unable to set properties on fileset %2, reason = %3", __func__, revisionId);
 }
 
-void dbFilesetResaveProperties(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
-                               WorkCopies& copies)
-{
-    PropertyMap properties = dbFilesetReturnProperties(connection, revisionId);
-    dbFilesetSetProperties(connection, revisionId, properties, copies);
-}
-
 void dbFilesetSetCompleteStatus(const ZT::DatabaseConnectionPtr& connection, quint32 filesetId,
                                 quint32 revisionId, bool complete, WorkCopies& copies)
 {
@@ -47,8 +40,10 @@ void dbFilesetSetCompleteStatus(const ZT::DatabaseConnectionPtr& connection, qui
                        !complete, filesetId);
         },
         "[%1]: unable to change fileset %2, reason = %3", __func__, filesetId);
-    if (revisionId != 0)
-        dbFilesetResaveProperties(connection, revisionId, copies);
+    if (revisionId == 0)
+        return;
+    PropertyMap properties = dbFilesetReturnProperties(connection, revisionId);
+    dbFilesetSetProperties(connection, revisionId, properties, copies);
 }
 
 void dbFilesetRevisionSetIsModified(const ZT::DatabaseConnectionPtr& connection,

@@ -15,9 +15,6 @@ struct PropertyMap;
 // ZT::DatabaseMgrException for an unknown revision.
 void dbFilesetSetProperties(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
                             PropertyMap& properties, WorkCopies& copies);
-// The same with the properties that are stored.
-void dbFilesetResaveProperties(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
-                               WorkCopies& copies);
 
 // Saves the properties of the revision again too, now that its files are there; 0 is no revision.
 void dbFilesetSetCompleteStatus(const ZT::DatabaseConnectionPtr& connection, quint32 filesetId,

@@ -102,46 +102,14 @@ IDSet embeddedFilesOf(const PropertyMap& properties)
     return files;
 }
 
-// Of scripts that are together too large: those that may be embedded all the same.
-void limitScripts(const PropertyMap& stored, quint32 revisionId, quint32 uploaded,
-                  std::vector<Script>& scripts)
+qint64 embeddedBytes(const PropertyMap& properties)
 {
-    EmbeddedScriptMap embedded;
-    getEmbeddedScripts(stored, embedded);
-    qint64 most = 0;
-    for (const gpb_client::EmbeddedScript& script : embedded)
-        most += qint64(script.contents().size());
-    most = std::max(most, kMostEmbeddedBytes);
-
-    const IDSet listed = embeddedFilesOf(stored);
-    std::erase_if(scripts, [&](const Script& script) {
-        const quint32 id = script.fileId;
-        const bool isLeftOut = id != uploaded && listed.contains(id) && !embedded.contains(id);
-        if (isLeftOut)
-            logMessage(kLogFatal,
-                       "The script %1 of fileset %2 stays without effect: it is too "
-                       "large to be embedded",
-                       script.path, revisionId);
-        return isLeftOut;
-    });
-    if (sizeOf(scripts) <= most)
-        return;
-    logMessage(kLogFatal,
-               "The requirement and preflight scripts of fileset %1 have more than the %2 bytes "
-               "that can be embedded",
-               revisionId, most);
-    throw Refusal(admin_result::kWrongParameter);
-}
-
-void renewEmbeddedScripts(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
-                          const IDSet& fileIds, quint32 uploaded)
-{
-    PropertyMap properties = dbFilesetReturnProperties(connection, revisionId);
-    const IDSet embedded = embeddedFilesOf(properties);
-    if (std::ranges::none_of(fileIds, [&](quint32 id) { return embedded.contains(id); }))
-        return;
-    dbWriteRequirementScriptsIntoProperties(connection, revisionId, properties, uploaded);
-    dbStoreProperties(connection, revisionId, properties);
+    EmbeddedScriptMap scripts;
+    getEmbeddedScripts(properties, scripts);
+    qint64 bytes = 0;
+    for (const gpb_client::EmbeddedScript& script : scripts)
+        bytes += qint64(script.contents().size());
+    return bytes;
 }
 
 } // namespace
@@ -184,34 +152,55 @@ void dbStoreProperties(const ZT::DatabaseConnectionPtr& connection, quint32 revi
                QString::fromUtf8(variantToPlistXml(properties)), revisionId);
 }
 
-void dbRenewEmbeddedScripts(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
-                            const IDSet& fileIds)
+void dbRenewScriptPaths(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId)
 {
-    renewEmbeddedScripts(connection, revisionId, fileIds, 0);
+    PropertyMap properties = dbFilesetReturnProperties(connection, revisionId);
+    EmbeddedScriptMap scripts;
+    getEmbeddedScripts(properties, scripts);
+    bool isChanged = false;
+    for (auto script = scripts.begin(); script != scripts.end(); ++script) {
+        DB_File file;
+        if (DBFileGetter(connection, script.key(), file) != 0)
+            continue;
+        const std::optional<QString> path = pathOf(connection, file);
+        if (!path || path->toStdString() == script->path())
+            continue;
+        script->set_path(path->toStdString());
+        isChanged = true;
+    }
+    if (!isChanged)
+        return;
+    setEmbeddedScripts(properties, scripts);
+    dbStoreProperties(connection, revisionId, properties);
 }
 
-void dbRenewEmbeddedScriptsBelow(const ZT::DatabaseConnectionPtr& connection, quint32 folderId)
+void dbRenewScriptPathsBelow(const ZT::DatabaseConnectionPtr& connection, quint32 folderId)
 {
-    const IDSet folders = dbFoldersGetFoldersWithParentRecursive(connection, {folderId});
-    ZT::DatabaseQuery files(connection, "SELECT fileset_revision_id, id FROM admin.file "
-                                        "WHERE parent_id = ANY(?::bigint[])");
-    files.addBindValue(ZT::idArray(folders));
-    std::map<quint32, IDSet> byRevision;
-    while (files.next())
-        byRevision[files.valueUInt(0)].insert(files.valueUInt(1));
-    for (const auto& [revisionId, fileIds] : byRevision)
-        renewEmbeddedScripts(connection, revisionId, fileIds, 0);
+    // Thousands of revisions can have files there, and few of them such scripts. Most have the key
+    // without any: reading these would take the time.
+    const IDSet revisions = selectIds<IDSet>(
+        connection,
+        "SELECT id FROM admin.fileset_revision WHERE id IN "
+        "(SELECT fileset_revision_id FROM admin.file WHERE parent_id = ANY(?::bigint[])) "
+        "AND properties_xml LIKE '%<key>embeddedScripts</key>%' "
+        "AND properties_xml NOT LIKE '%<key>embeddedScripts</key><dict/>%'",
+        ZT::idArray(dbFoldersGetFoldersWithParentRecursive(connection, {folderId})));
+    for (const quint32 revisionId : revisions)
+        dbRenewScriptPaths(connection, revisionId);
 }
 
 void dbEmbedUploadedScript(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
                            quint32 fileId)
 {
-    renewEmbeddedScripts(connection, revisionId, {fileId}, fileId);
+    PropertyMap properties = dbFilesetReturnProperties(connection, revisionId);
+    if (!embeddedFilesOf(properties).contains(fileId))
+        return;
+    dbWriteRequirementScriptsIntoProperties(connection, revisionId, properties);
+    dbStoreProperties(connection, revisionId, properties);
 }
 
 void dbWriteRequirementScriptsIntoProperties(const ZT::DatabaseConnectionPtr& connection,
-                                             quint32 revisionId, PropertyMap& properties,
-                                             quint32 uploaded)
+                                             quint32 revisionId, PropertyMap& properties)
 {
     std::vector<Script> scripts;
     for (const quint32 fileId : embeddedFilesOf(properties)) {
@@ -220,9 +209,15 @@ void dbWriteRequirementScriptsIntoProperties(const ZT::DatabaseConnectionPtr& co
         else
             logMessage(kLogFatal, "[%1]: could not embed the file %2", __func__, fileId);
     }
-    if (sizeOf(scripts) > kMostEmbeddedBytes)
-        limitScripts(dbFilesetReturnProperties(connection, revisionId), revisionId, uploaded,
-                     scripts);
+    if (const qint64 size = sizeOf(scripts);
+        size > kMostEmbeddedBytes &&
+        size > embeddedBytes(dbFilesetReturnProperties(connection, revisionId))) {
+        logMessage(kLogFatal,
+                   "The requirement and preflight scripts of fileset %1 have %2 bytes: more than "
+                   "the %3 that can be embedded",
+                   revisionId, size, kMostEmbeddedBytes);
+        throw Refusal(admin_result::kWrongParameter);
+    }
     EmbeddedScriptMap embedded;
     for (const Script& script : scripts) {
         const QByteArray contents = script.source->readAll();

@@ -22,10 +22,10 @@ bool passScriptsOn(const Replacements& replacements, PropertyMap& properties);
 void dbStoreProperties(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
                        const PropertyMap& properties);
 
-// After files have got other paths: their revisions embed them again.
-void dbRenewEmbeddedScripts(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
-                            const IDSet& fileIds);
-void dbRenewEmbeddedScriptsBelow(const ZT::DatabaseConnectionPtr& connection, quint32 folderId);
+// After files of the revision, or the folder, have got other paths: those of the scripts that are
+// embedded follow. Their contents stay, also when the files are lost.
+void dbRenewScriptPaths(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId);
+void dbRenewScriptPathsBelow(const ZT::DatabaseConnectionPtr& connection, quint32 folderId);
 // After a file has got another content, which may be too large: see below.
 void dbEmbedUploadedScript(const ZT::DatabaseConnectionPtr& connection, quint32 revisionId,
                            quint32 fileId);
@@ -35,11 +35,9 @@ void dbEmbedUploadedScript(const ZT::DatabaseConnectionPtr& connection, quint32 
 // Requirement and preflight scripts run before a device has the files, so their paths and contents
 // go into the properties, in place of all that were embedded. What can't be read is logged and left
 // out. More than 8 MiB end the request (-105), since every console reads the properties of all
-// revisions. But what the stored revision has it may keep, and scripts that it lists without their
-// contents stay without them, unless it is one of these that was `uploaded`.
+// revisions; but as much as the stored revision has it may keep.
 void dbWriteRequirementScriptsIntoProperties(const ZT::DatabaseConnectionPtr& connection,
-                                             quint32 revisionId, PropertyMap& properties,
-                                             quint32 uploaded = 0);
+                                             quint32 revisionId, PropertyMap& properties);
 
 // Devices run activation scripts by ascending id: from the first that is out of order on, the
 // revision's own files get new ids. Throws std::runtime_error

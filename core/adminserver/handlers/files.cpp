@@ -154,7 +154,7 @@ void changeFile(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& 
     dbFilesetRevisionSetIsModified(connection, {from, to});
     if (!isMove) {
         setFileNameComment(connection, fileId, nameOf(texts), commentOf(texts));
-        dbRenewEmbeddedScripts(connection, from, {fileId});
+        dbRenewScriptPaths(connection, from);
         setNameAndComment(request.changePacket, texts);
         return;
     }
@@ -167,8 +167,7 @@ void changeFile(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& 
         followMovedFiles(request, connection, {fileId}, {from, file.fileset_id},
                          {to, dbFilesetGetFilesetIdByRevisionId(connection, to)}, true);
     } else {
-        // An embedded script has a new path.
-        dbFilesetResaveProperties(connection, from, workCopiesOf(request, connection));
+        dbRenewScriptPaths(connection, from);
         request.addChangePacket(
             packetAbout(request, gpb_server::ZTS_SET_FILESET_PROPERTIES, file.fileset_id));
     }
@@ -201,7 +200,7 @@ void moveFiles(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& c
     if (to != from)
         followMovedFiles(request, connection, fileIds, {from, from}, {to, to}, false);
     else
-        dbRenewEmbeddedScripts(connection, from, distinctIds);
+        dbRenewScriptPaths(connection, from);
 }
 
 void setFileAttributes(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr& connection)

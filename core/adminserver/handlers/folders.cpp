@@ -184,7 +184,7 @@ void changeFolder(ZT::AdminRequestData& request, const ZT::DatabaseConnectionPtr
     } else {
         setFolderNameComment(connection, folderId, nameOf(texts), commentOf(texts));
     }
-    dbRenewEmbeddedScriptsBelow(connection, folderId);
+    dbRenewScriptPathsBelow(connection, folderId);
     queueRevisionChangePackets(
         request, dbFilesTouchAllFilesetRevisionsWithFolderTrees(connection, {folderId}));
     if (!isMove)

@@ -799,14 +799,6 @@ TEST_F(Content, WhatIsTooLargeToBeEmbeddedIsRefusedUnlessItWasThere)
     database.run(fillText("UPDATE admin.fileset_revision SET properties_xml = '%1' WHERE id = %2",
                           QString::fromUtf8(variantToPlistXml(old)), later));
     EXPECT_EQ(setProperties(later, list).result, kDone);
-
-    // One that was left out, however that came, keeps nobody from saving the rest.
-    const quint32 leftOut = create(other, {"left out"}).first();
-    const QByteArray others = propertiesWithScripts({{ScriptKind::Preflight, {leftOut}}});
-    EXPECT_EQ(setProperties(other, others).result, kDone);
-    putFork(leftOut, 'D', QByteArray(9 << 20, 'c'));
-    EXPECT_EQ(setProperties(other, others).result, kDone);
-    EXPECT_TRUE(embedded(other).isEmpty());
 }
 
 TEST_F(Content, FilesetsThatNoAnswerCanHoldAreRefusedBeforeTheyAreRead)
@@ -831,6 +823,7 @@ TEST_F(Content, ScriptsFollowTheirFiles)
     putFork(check, 'D', "exit 0");
     setProperties(later, propertiesWithScripts(
                              {{ScriptKind::Preflight, {check}}, {ScriptKind::Activation, {run}}}));
+    ASSERT_TRUE(QFile::remove(workCopyPath(check, 'D'))) << "the properties have the last copy";
 
     EXPECT_THAT(admin.ask(ZTS_CHANGE_FILE, {check, ids["B"], app, later}).types(),
                 ElementsAre(74, 96));
@@ -846,6 +839,9 @@ TEST_F(Content, ScriptsFollowTheirFiles)
     EXPECT_EQ(admin.ask(ZTS_CHANGE_FOLDER, {ids["B"], ids["A"]}).result, kDone);
     EXPECT_EQ(embedded(later)[check].path(), "/A/C/renamed");
     EXPECT_EQ(admin.ask(ZTS_CHANGE_FOLDER, {ids["B"], kRootFolder}).result, kDone);
+    EXPECT_EQ(embedded(later)[check].path(), "/C/renamed");
+    EXPECT_EQ(embedded(later)[check].contents(), "exit 0");
+    putFork(check, 'D', "exit 0");
 
     const Handled moved = admin.ask(ZTS_CHANGE_FILE, {check, 0, other, other});
     ASSERT_THAT(moved.types(), ElementsAre(90, 87, 74, 74));
@@ -916,9 +912,11 @@ TEST_F(Content, ScriptsFollowAMerge)
     EXPECT_THAT(embedded(other).keys(), ElementsAre(from["From/check"], from["From/pre"]));
     EXPECT_EQ(embedded(other)[from["From/check"]].contents(), "new");
 
+    ASSERT_TRUE(QFile::remove(workCopyPath(from["From/pre"], 'D')));
     ASSERT_EQ(admin.ask(kMerge, {to["To"], 99, other, other, 1}).result, kDone);
     EXPECT_THAT(scriptsIn(properties(other), ScriptKind::Preflight), ElementsAre(from["From/pre"]));
     EXPECT_EQ(embedded(other)[from["From/pre"]].path(), "/pre");
+    EXPECT_EQ(embedded(other)[from["From/pre"]].contents(), "pre");
 }
 
 TEST_F(Content, ADuplicateNeedsRoomForItsFilesAndAContainerForTheirRecords)
