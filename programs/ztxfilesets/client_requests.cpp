@@ -37,7 +37,7 @@ void locateAuthService()
 } // namespace
 
 ClientRequestHandlerThread::ClientRequestHandlerThread(msg::nats::MessagingController& bus,
-                                                       SyncManager& syncManager,
+                                                       const SyncManager& syncManager,
                                                        std::chrono::milliseconds retryPeriod)
     : m_bus(bus), m_syncManager(syncManager), m_retryPeriod(retryPeriod)
 {
@@ -55,7 +55,6 @@ void ClientRequestHandlerThread::start()
     try {
         const auto closeDatabase = qScopeGuard([] { ZT::DatabaseMgr::releaseThreadConnection(); });
         locateAuthService();
-        m_syncManager.expectPublished(); // or it would be called unknown
         m_bus.setSecurityHandler(std::make_unique<msg::nats::ServerMessageSecurityHandler>(&m_bus));
     } catch (const std::exception& error) {
         m_failures.log(kLogWarn, "Devices can't be told from strangers yet, trying again: %1",

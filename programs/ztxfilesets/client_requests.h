@@ -15,12 +15,12 @@ class SyncManager;
 
 class ClientRequestHandlerThread : public QObject {
 public:
-    ClientRequestHandlerThread(msg::nats::MessagingController& bus, SyncManager& syncManager,
+    ClientRequestHandlerThread(msg::nats::MessagingController& bus, const SyncManager& syncManager,
                                std::chrono::milliseconds retryPeriod);
     ~ClientRequestHandlerThread() override;
 
-    // The database tells which certificates devices have, and what is published. Until it has
-    // answered, this tries again and again, and the bus tells devices that nobody serves them.
+    // The devices' certificates lie in the database. Until it has answered, this tries again and
+    // again, and the bus tells devices that nobody serves them.
     void start();
 
 private:
@@ -29,7 +29,7 @@ private:
     void handleRequest(const msg::Message& message);
 
     msg::nats::MessagingController& m_bus;
-    SyncManager& m_syncManager;
+    const SyncManager& m_syncManager;
     const std::chrono::milliseconds m_retryPeriod;
     LogThrottle m_failures;
     std::unique_ptr<msg::Subscription> m_subscription;

@@ -87,13 +87,6 @@ void forgetIndexes()
         fs::remove(file.path(), ignored);
 }
 
-void setQueued(RevisionMetadata& entry, quint32 revisionId, quint32 version)
-{
-    entry.set_status(gpb_https_filesets::Queued);
-    entry.set_revision_id(revisionId);
-    entry.set_fileset_version(version);
-}
-
 PublishedVersions readPublishedVersions()
 {
     const auto closeDatabase = qScopeGuard([] { ZT::DatabaseMgr::releaseThreadConnection(); });
@@ -153,26 +146,17 @@ SyncManager::SyncManager(std::unique_ptr<AbstractS3Client> client,
     logMessage(kLogInfo, "Configuration initialization successful.");
 }
 
-void SyncManager::expectPublished()
-{
-    const PublishedVersions published = m_readPublished();
-    const std::lock_guard lock(m_mutex);
-    for (const auto& [id, version] : published) {
-        const auto [entry, isNew] = m_revisions.try_emplace(id);
-        if (isNew) // a sync knows better
-            setQueued(entry->second, id, version);
-    }
-}
-
 void SyncManager::loadRevisions()
 {
     const PublishedVersions published = askDatabase();
     Run run{Listing(m_client->listObjects())};
     for (const std::string& key : run.bucket.foreign)
         logMessage(kLogDebug, "Invalid extension found in bucket for file: %1", key);
-    if (!run.bucket.objects.empty()) // before the first model update there is no store either
+    const bool isBucketEmpty = run.bucket.objects.empty(); // as before the first model update
+    if (!isBucketEmpty)
         recogniseContainers(readContainers(run, published), run);
     const std::lock_guard lock(m_mutex);
+    m_knowsAll = !isBucketEmpty && run.isStoreListed;
     logMessage(kLogInfo, "SyncManager::%1: loaded %2 revisions.", __func__, m_revisions.size());
 }
 
@@ -190,6 +174,10 @@ void SyncManager::run()
 
     logMessage(kLogInfo, "Identify new/changed filesets and set QUEUED status");
     std::vector<ContainerInfo> containers = readContainers(run, published);
+    {
+        const std::lock_guard lock(m_mutex);
+        m_knowsAll |= run.isStoreListed;
+    }
     logMessage(kLogInfo, "Read and parse all available fileset containers.");
     containers = recogniseContainers(std::move(containers), run);
     // The largest can take hours, and devices wait for whatever comes after it.
@@ -398,10 +386,9 @@ void SyncManager::mirror(const ContainerInfo& container, Run& run)
     }
     // What has arrived of this version stays. Only its index could tell which data is of no use.
     const BucketKeys& present = run.bucket.objects[id];
-    if (!present.contains(indexObjectKey(container)))
-        return;
     run.claimed.insert({containerObjectKey(container), indexObjectKey(container)});
-    run.claimed.insert(present.lower_bound({BucketKey::Data, id, 0}), present.end());
+    if (present.contains(indexObjectKey(container)))
+        run.claimed.insert(present.lower_bound({BucketKey::Data, id, 0}), present.end());
 }
 
 void SyncManager::processContainerInfo(const ContainerInfo& container, Run& run, int attempt)
@@ -484,7 +471,10 @@ bool SyncManager::isServed(quint32 revisionId, quint32 version) const
 void SyncManager::markQueued(quint32 revisionId, quint32 version)
 {
     const std::lock_guard lock(m_mutex);
-    setQueued(m_revisions[revisionId], revisionId, version);
+    RevisionMetadata& entry = m_revisions[revisionId];
+    entry.set_status(gpb_https_filesets::Queued);
+    entry.set_revision_id(revisionId);
+    entry.set_fileset_version(version);
 }
 
 // `used` are all objects of one version, its container among them.
@@ -540,9 +530,11 @@ SyncManager::revisionMetadata(const gpb_https_filesets::RevisionMetadataRequest&
             entry = known->second;
         } else {
             const auto next = m_nextVersions.find(item.revision_id());
-            const bool isNext = next != m_nextVersions.end() && next->second == item.version() &&
-                                version < item.version();
-            entry.set_status(isNext ? gpb_https_filesets::Queued : gpb_https_filesets::NotFound);
+            const bool isExpected =
+                !m_knowsAll || (next != m_nextVersions.end() && next->second == item.version());
+            entry.set_status(isExpected && version < item.version()
+                                 ? gpb_https_filesets::Queued
+                                 : gpb_https_filesets::NotFound);
             entry.set_revision_id(item.revision_id());
             entry.set_fileset_version(item.version());
         }

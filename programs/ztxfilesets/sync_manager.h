@@ -30,9 +30,6 @@ public:
                 std::function<PublishedVersions()> readPublished,
                 std::chrono::milliseconds renewalPeriod = std::chrono::hours(12));
 
-    // Has devices wait for all that is published, until it is known where they find it. Throws when
-    // the database can't be read. Any thread may call.
-    void expectPublished();
     // Finds out what the bucket holds already. Throws when the database can't be read or the bucket
     // can't be listed.
     void loadRevisions();
@@ -49,6 +46,7 @@ public:
     bool isMorePublished();
 
     // An entry for each item, in their order; nothing when they would take more than `maxBytes`.
+    // Until the store and the bucket have been compared, what isn't found yet is Queued.
     // Any thread may call.
     std::optional<gpb_https_filesets::RevisionMetadataList>
     revisionMetadata(const gpb_https_filesets::RevisionMetadataRequest& request,
@@ -80,6 +78,7 @@ private:
     std::map<quint32, RevisionMemory> m_memory; // by revision
     mutable std::mutex m_mutex; // guards what follows; never held during a request to the bucket
     std::unordered_map<quint32, gpb_https_filesets::RevisionMetadata> m_revisions;
+    bool m_knowsAll = false; // that is published
     // What the store had of revisions that were left as they are. When that is published, devices
     // ask for it before the next sync.
     std::unordered_map<quint32, quint32> m_nextVersions;

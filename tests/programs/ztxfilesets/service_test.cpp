@@ -255,7 +255,7 @@ TEST(FilesetService, FindsTheRevocationListWhereAdministratorsHaveMovedIt)
     Installation site;
     FilesetService service;
     ASSERT_TRUE(service.waitForLog(kServing, 60'000));
-    EXPECT_EQ(site.addressesOf(12, 3).status(), NotFound);
+    EXPECT_EQ(site.addressesOf(12, 3).status(), Queued); // nobody knows yet
 
     site.system.companion->stop();
     site.system.runTestCa({"revoke", "own"});

@@ -421,21 +421,27 @@ TEST_F(Sync, AContainerThatIsWrittenAnewIsAllThatIsSent)
     if (!begin())
         return;
     publishRevision(12, 3, files);
+    publishRevision(13, 3, {});
     ASSERT_EQ(sync(), "");
     const Keys before = keys();
-    QByteArray container = readFileContents(containerInStore(12));
-    container[offsetof(FilesetContainerHeader, isDefault)] ^= 1;
-    writeStoreFile(containerInStore(12), container);
+    for (const quint32 revision : {12, 13}) {
+        QByteArray container = readFileContents(containerInStore(revision));
+        container[offsetof(FilesetContainerHeader, isDefault)] ^= 1;
+        writeStoreFile(containerInStore(revision), container);
+    }
 
-    const auto isServed = [&] { EXPECT_EQ(ask(12, 3).status(), Success); };
+    const auto areServed = [&] {
+        EXPECT_EQ(ask(12, 3).status(), Success);
+        EXPECT_EQ(ask(13, 3).status(), Success);
+    };
     relay->setRule({{"match", "^P.*container"}, {"status", 403}});
     for (int i = 0; i < 3; ++i) {
-        EXPECT_EQ(sync(), kOneError);
+        EXPECT_EQ(sync(), "The sync had 2 errors (see above).");
         EXPECT_EQ(keys(), before);
-        isServed();
+        areServed();
     }
-    EXPECT_EQ(syncHeldAt("^PUT", isServed), "");
-    EXPECT_EQ(relay->requests("^PUT").size(), 1);
+    EXPECT_EQ(syncHeldAt("^PUT", areServed), "");
+    EXPECT_EQ(relay->requests("^PUT").size(), 2);
     EXPECT_TRUE(gives(12, 3, files));
 
     files[2] = "TWO";
