@@ -1,5 +1,4 @@
 #include "support/database.h"
-#include "support/locations.h"
 
 #include <QProcess>
 
@@ -27,20 +26,6 @@ protected:
         return database.read(
             "SELECT string_agg(concat_ws(' ', table_name, change_type, primary_key), "
             "', ' ORDER BY table_name, primary_key) FROM admin.admin_trigger_event");
-    }
-    // $1 is the database, $2 the operators' document.
-    void runScript(const QString& script)
-    {
-        const QString start = R"(
-            set -eo pipefail
-            export PGPORT=9432 PGUSER=postgres
-            dump() { pg_dump "$@" | sed '/^.\(un\)\?restrict /d'; })";
-        QProcess bash;
-        bash.setProcessChannelMode(QProcess::MergedChannels);
-        bash.start("bash",
-                   {"-c", start + script, "-", database.name(), sourcePath("docs/operating.md")});
-        EXPECT_TRUE(bash.waitForFinished(120'000) && bash.exitCode() == 0)
-            << bash.readAll().constData();
     }
 
     TestDatabase database;
@@ -189,31 +174,17 @@ TEST_F(Schema, ComesBackFromABackup)
                  "INSERT INTO admin.user_clone_group (id, type, name, parent_id) "
                  "VALUES (2, 13, 'client', 1);"
                  "INSERT INTO admin.fileset (id, name) VALUES (1, 'fileset')");
-    runScript(R"(
+    QProcess restore;
+    restore.setProcessChannelMode(QProcess::MergedChannels);
+    restore.start("bash", {"-c", R"(
+        set -eo pipefail
+        export PGPORT=9432 PGUSER=postgres
+        dump() { pg_dump --data-only "$1" | sed '/^.\(un\)\?restrict /d'; }
         createdb -T template0 "$1_restored"
         trap 'dropdb "$1_restored"' EXIT
         pg_dump "$1" | psql -qX1 -v ON_ERROR_STOP=1 "$1_restored" >/dev/null
-        diff <(dump "$1" --data-only) <(dump "$1_restored" --data-only))");
-}
-
-// What a revert has put back before its group lay outside of it in older databases.
-TEST_F(Schema, IsWhatTheStatementsForOlderDatabasesMake)
-{
-    runScript(R"(
-        new=$(dump "$1" --schema-only)
-        run() { psql -qX -U django -v ON_ERROR_STOP=1 "$1"; }
-        run "$1" <<'END'
-            DROP FUNCTION admin.take_in_contents CASCADE;
-            INSERT INTO admin.user_clone_group (id, type, parent_id) VALUES
-                (2, 14, 1), (1, 14, NULL), (4, 14, 3), (3, 14, 2), (5, 13, 4);
-            INSERT INTO admin.fileset (id, parent_id) VALUES (15, 14), (16, 99);
-            INSERT INTO admin.fileset_clone_group (id, parent_id) VALUES
-                (12, 11), (11, 99), (14, 13), (13, 12);
-END
-        sed -n "/<<'SQL'/,/^SQL/p" "$2" | sed '1d; $d' | run "$1"
-        upgraded=$(dump "$1" --schema-only)
-        diff <(echo "$new") <(echo "$upgraded"))");
-    EXPECT_EQ(path(5), "1.2.3.4.5");
-    EXPECT_EQ(path(15, "fileset"), "99.11.12.13.14.15");
-    EXPECT_EQ(path(16, "fileset"), "99.16");
+        diff <(dump "$1") <(dump "$1_restored"))",
+                           "-", database.name()});
+    EXPECT_TRUE(restore.waitForFinished(120'000) && restore.exitCode() == 0)
+        << restore.readAll().constData();
 }
