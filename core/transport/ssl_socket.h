@@ -52,7 +52,7 @@ struct SocketTimes {
     int staleCheck = 60'000;     // how often a kept connection is looked at
     int staleAfter = 120'000;    // how long it may be silent
     int slowReader = 30'000;     // how long a peer may take nothing of its answer
-    int freeWorker = 10'000;     // how long a download waits for one
+    int freeWorker = 2'000;      // how long a download waits for one, in a place that others need
     int longestPause = 600'000;  // in accepting connections
     int connect = 30'000;        // for an outgoing connection
     int handshake = 30'000;      // and for its handshake

@@ -44,7 +44,7 @@ enum class DispatchResult {
                                                          Downloader downloader = {});
 
 // The same for a request handler, which gives the socket away: where no worker is free, the
-// download waits for one for ten seconds, and then its connection is closed.
+// download waits for one for two seconds, and then its connection is closed.
 void downloadWhenWorkerIsFree(const BoosterRequest& request, ZT::SslSocket* socket,
                               Downloader downloader);
 

@@ -196,6 +196,7 @@ TEST(WorkerPool, leaves_workers_to_others_however_much_one_asks_for)
 
 TEST(WorkerPool, lets_a_download_wait_for_a_free_worker)
 {
+    ZT::socketTimes().freeWorker = ZT::socketTimes().firstData = 60'000;
     const TlsServer server([](SslSocket*& socket) {
         BoosterRequest request;
         readBoosterRequest(*socket, request);
