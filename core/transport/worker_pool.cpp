@@ -22,7 +22,7 @@
 namespace {
 
 constexpr size_t kWorkers = 128;
-constexpr int kWorkersOfDevice = 16;
+constexpr int kWorkersForSure = 16; // of a device, also where few are free
 constexpr int kAttemptMs = 100;
 constexpr quint64 kFilesPerWorker = 5;
 constexpr rlim_t kOpenFiles = 12'288;
@@ -169,16 +169,17 @@ bool mayHaveAnother(const Pool& pool, const Downloader& downloader)
 {
     if (downloader.certificate == 0)
         return true;
-    int own = 0, boosters = 0;
-    for (const WorkerThread* worker : pool.workers) {
-        const Downloader& other = worker->downloader();
-        if (other.certificate == 0 || !worker->isRunning())
-            continue;
-        own += other.certificate == downloader.certificate;
-        boosters += other.isBooster;
-    }
     const int all = static_cast<int>(pool.size);
-    return downloader.isBooster ? own < all / 2 && boosters < all / 4 * 3 : own < kWorkersOfDevice;
+    int own = 0, boosters = 0, free = all;
+    for (const WorkerThread* worker : pool.workers) {
+        if (!worker->isRunning())
+            continue;
+        --free;
+        own += worker->downloader().certificate == downloader.certificate;
+        boosters += worker->downloader().isBooster;
+    }
+    return downloader.isBooster ? own < all / 2 && boosters < all / 4 * 3
+                                : own < kWorkersForSure || own < free;
 }
 
 DispatchResult dispatchToWorker(Pool& pool, const ServerWorkItemNetwork& item)

@@ -1,6 +1,7 @@
 // Downloads run for minutes: each gets a thread of its own, from a fixed number, and takes its
-// socket along. However slow some peers are, the others find workers: a device may have 16 of the
-// 128, a booster half of them, and all boosters together three quarters.
+// socket along. However slow some peers are, the others find workers: a device that has 16 of the
+// 128 gets another only while more are free than it has, a booster may have half of them, and all
+// boosters together three quarters.
 #pragma once
 
 #include "transport/ssl_socket.h"

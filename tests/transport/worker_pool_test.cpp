@@ -215,21 +215,22 @@ TEST(WorkerPool, lets_a_download_wait_for_a_free_worker)
         peers.back()->send(requestBytes("dlFI", 'D'));
         return *peers.back();
     };
-    for (int i = 0; i < 16; ++i)
+    constexpr int kMost = kWorkers / 2; // for one certificate while nobody else downloads
+    for (int i = 0; i < kMost; ++i)
         ask();
-    ASSERT_TRUE(waitFor([&] { return running == 16; }));
+    ASSERT_TRUE(waitFor([&] { return running == kMost; }));
     TlsPeer& waiting = ask();
     EXPECT_FALSE(waiting.isCutOff(1000));
-    EXPECT_EQ(running, 16);
+    EXPECT_EQ(running, kMost);
     mayEnd.release();
-    EXPECT_TRUE(waitFor([&] { return running == 17; }));
+    EXPECT_TRUE(waitFor([&] { return running == kMost + 1; }));
 
     ZT::socketTimes().freeWorker = 300;
     const Monitoring::Counter refused("downloads_refused_total", "");
     EXPECT_TRUE(ask().isCutOff());
     EXPECT_EQ(refused.value(), 1);
     ask().socket().abort(); // one that leaves while it waits
-    mayEnd.release(16);
+    mayEnd.release(kMost);
     EXPECT_EQ(waiting.read(4), "file");
     peers.clear();
     EXPECT_TRUE(waitFor([] { return ConnectionPlace::taken() == 0; }));
