@@ -15,7 +15,6 @@
 #include "runtime/log_throttle.h"
 #include "runtime/metrics.h"
 #include "runtime/names/nats_subjects.h"
-#include "runtime/peer_shares.h"
 #include "runtime/process/crash_handler.h"
 #include "runtime/process/process_end.h"
 #include "runtime/quit_flag.h"
@@ -63,8 +62,6 @@ constexpr qint64 kSmallBusRequest = 4 << 10;
 // or have too large an answer
 constexpr quint32 kSmallPayload = 8 << 10;
 constexpr qsizetype kSmallAnswer = 64 << 10;
-constexpr int kLargeRequestsOfDevice = 2; // that wait or are being served
-constexpr int kLargeRequestsOfBooster = 64;
 
 constexpr int kEndMs = 5000;
 
@@ -291,37 +288,19 @@ bool isAnsweredByWorker(const BoosterRequest& request, const ZT::SslSocket& sock
 // On a thread of its own; the connection waits for the answer.
 void serveLargeRequest(const BoosterRequest& request, ZT::SslSocket* socket, TlsChannel& channel)
 {
-    static auto* const shares = new PeerShares<QByteArray>;
     struct Job {
         BoosterRequest request;
         DetachedChannel channel;
-        PeerShares<QByteArray>::Share share;
         ZT::SslSocket::Resume resume;
     };
-    const RequestSender sender = channel.sender();
-    const bool isLarge = request.payloadSize() > kSmallPayload;
-    PeerShares<QByteArray>::Share share;
-    if (isLarge)
-        share =
-            shares->take(sender.serialNumber, 1,
-                         sender.speaksForOthers ? kLargeRequestsOfBooster : kLargeRequestsOfDevice);
-    if (isLarge && !share) {
-        static LogThrottle throttle;
-        throttle.log(kLogWarn, "Too many large requests from %1, refusing one of type %2",
-                     channel.peerAddress().toString(), fourCharCodeToString(request.type));
-        return ZT::SslSocket::closeAndDeleteSocket(socket);
-    }
-    const std::shared_ptr<Job> job(new Job{request,
-                                           {channel.read(request.payloadSize()), channel},
-                                           std::move(share),
-                                           socket->suspend()});
+    const std::shared_ptr<Job> job(
+        new Job{request, {channel.read(request.payloadSize()), channel}, socket->suspend()});
     largeRequestThreads().start([job] {
         const Outcome outcome = guarded("serverHandleRequest", job->request.type, [&] {
             return ZTServerHandleRequest(job->request, job->channel);
         });
         if (isAllowedOverNats(job->request.type))
             countRequest("tcp", job->request.type, outcome);
-        job->share = {};
         job->resume([job, outcome](ZT::SslSocket& socket) {
             if (outcome != Outcome::Success || socket.state() != QAbstractSocket::ConnectedState)
                 return false;
