@@ -61,7 +61,7 @@ constexpr qint64 kSmallBusRequest = 4 << 10;
 // Requests over TLS that are too large to be handled on an IO thread, where all others would wait,
 // or have too large an answer
 constexpr quint32 kSmallPayload = 8 << 10;
-constexpr qsizetype kSmallAnswer = 64 << 10;
+constexpr qsizetype kSmallAnswer = 1 << 20;
 
 constexpr int kEndMs = 5000;
 
