@@ -532,9 +532,8 @@ SyncManager::revisionMetadata(const gpb_https_filesets::RevisionMetadataRequest&
             const auto next = m_nextVersions.find(item.revision_id());
             const bool isExpected =
                 !m_knowsAll || (next != m_nextVersions.end() && next->second == item.version());
-            entry.set_status(isExpected && version < item.version()
-                                 ? gpb_https_filesets::Queued
-                                 : gpb_https_filesets::NotFound);
+            entry.set_status(isExpected && version < item.version() ? gpb_https_filesets::Queued
+                                                                    : gpb_https_filesets::NotFound);
             entry.set_revision_id(item.revision_id());
             entry.set_fileset_version(item.version());
         }
