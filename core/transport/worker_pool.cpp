@@ -179,7 +179,7 @@ bool mayHaveAnother(const Pool& pool, const Downloader& downloader)
         boosters += worker->downloader().isBooster;
     }
     return downloader.isBooster ? own < all / 2 && boosters < all / 4 * 3
-                                : own < kWorkersForSure || own < free;
+                                : own < kWorkersForSure || own < free / 2;
 }
 
 DispatchResult dispatchToWorker(Pool& pool, const ServerWorkItemNetwork& item)

@@ -1,7 +1,7 @@
 // Downloads run for minutes: each gets a thread of its own, from a fixed number, and takes its
 // socket along. However slow some peers are, the others find workers: a device that has 16 of the
-// 128 gets another only while more are free than it has, a booster may have half of them, and all
-// boosters together three quarters.
+// 128 gets another only while more than twice as many are free, a booster may have half of them,
+// and all boosters together three quarters.
 #pragma once
 
 #include "transport/ssl_socket.h"

@@ -215,7 +215,7 @@ TEST(WorkerPool, lets_a_download_wait_for_a_free_worker)
         peers.back()->send(requestBytes("dlFI", 'D'));
         return *peers.back();
     };
-    constexpr int kMost = kWorkers / 2; // for one certificate while nobody else downloads
+    constexpr int kMost = kWorkers / 3 + 1; // for one certificate while nobody else downloads
     for (int i = 0; i < kMost; ++i)
         ask();
     ASSERT_TRUE(waitFor([&] { return running == kMost; }));
