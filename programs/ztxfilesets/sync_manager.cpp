@@ -152,11 +152,9 @@ void SyncManager::loadRevisions()
     Run run{Listing(m_client->listObjects())};
     for (const std::string& key : run.bucket.foreign)
         logMessage(kLogDebug, "Invalid extension found in bucket for file: %1", key);
-    const bool isBucketEmpty = run.bucket.objects.empty(); // as before the first model update
-    if (!isBucketEmpty)
+    if (!run.bucket.objects.empty()) // before the first model update there is no store either
         recogniseContainers(readContainers(run, published), run);
     const std::lock_guard lock(m_mutex);
-    m_knowsAll = !isBucketEmpty && run.isStoreListed;
     logMessage(kLogInfo, "SyncManager::%1: loaded %2 revisions.", __func__, m_revisions.size());
 }
 
@@ -532,8 +530,9 @@ SyncManager::revisionMetadata(const gpb_https_filesets::RevisionMetadataRequest&
             const auto next = m_nextVersions.find(item.revision_id());
             const bool isExpected =
                 !m_knowsAll || (next != m_nextVersions.end() && next->second == item.version());
-            entry.set_status(isExpected && version < item.version() ? gpb_https_filesets::Queued
-                                                                    : gpb_https_filesets::NotFound);
+            const bool isNewer = known == m_revisions.end() || version < item.version();
+            entry.set_status(isExpected && isNewer ? gpb_https_filesets::Queued
+                                                   : gpb_https_filesets::NotFound);
             entry.set_revision_id(item.revision_id());
             entry.set_fileset_version(item.version());
         }

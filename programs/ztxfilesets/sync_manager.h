@@ -46,7 +46,7 @@ public:
     bool isMorePublished();
 
     // An entry for each item, in their order; nothing when they would take more than `maxBytes`.
-    // Until the store and the bucket have been compared, what isn't found yet is Queued.
+    // Until the first sync has read the store, what isn't known yet is Queued.
     // Any thread may call.
     std::optional<gpb_https_filesets::RevisionMetadataList>
     revisionMetadata(const gpb_https_filesets::RevisionMetadataRequest& request,
