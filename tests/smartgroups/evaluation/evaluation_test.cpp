@@ -486,7 +486,7 @@ TEST_F(Schedule, AGroupCanBeRefreshedAfterAFastPass)
     work();
     answer("slow", {102});
     schedule.refreshSmartGroupQueries(allOf({inReport("slow")}));
-    EXPECT_EQ(work(), "1:101 2:102");
+    EXPECT_TRUE(becomes("1:101 2:102"));
 }
 
 TEST_F(Schedule, ResultsWaitForAModelUpdateAndTheNewestCount)
