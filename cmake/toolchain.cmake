@@ -12,6 +12,9 @@ if(CCACHE)
   add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-fpch-preprocess>)
 endif()
 
+# What assertions and failed tests print is then right in each of those checkouts.
+add_compile_options(-fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=)
+
 find_program(MOLD mold)
 if(MOLD)
   add_link_options(-fuse-ld=mold)
@@ -28,8 +31,10 @@ if(ZEPHTOR_SANITIZE)
 endif()
 
 # Our own targets only; generated code is compiled without them. g++ 12 sees overlaps and overflows
-# in its own std::string that aren't there.
+# in its own std::string that aren't there. Later versions of Qt advise against functions that have no
+# successor in 6.4.
 add_library(zephtor_warnings INTERFACE)
+target_compile_definitions(zephtor_warnings INTERFACE QT_WARN_DEPRECATED_UP_TO=0x060400)
 target_compile_options(
   zephtor_warnings INTERFACE -Wall -Wextra $<$<CXX_COMPILER_ID:GNU>:-Wno-restrict
                              -Wno-stringop-overflow> $<$<BOOL:${ZEPHTOR_WERROR}>:-Werror>)
