@@ -10,6 +10,7 @@
 #include <QTcpSocket>
 
 #include <ldap.h>
+#include <sys/socket.h>
 
 namespace {
 
@@ -51,12 +52,21 @@ QString textOf(const berval& value)
     return QString::fromUtf8(value.bv_val, qsizetype(qstrnlen(value.bv_val, value.bv_len)));
 }
 
-// The library bounds the TLS handshake only of a connection that was made asynchronously, but of
-// those it tries no more than the first address of a name. This runs once the connection stands.
+// This runs once the connection stands, and before a TLS handshake.
 int onConnected(LDAP* handle, Sockbuf* socket, LDAPURLDesc*, sockaddr*, ldap_conncb*)
 {
-    ldap_set_option(handle, LDAP_OPT_CONNECT_ASYNC, LDAP_OPT_ON);
-    ber_sockbuf_ctrl(socket, LBER_SB_OPT_SET_NONBLOCK, LBER_OPT_ON);
+    // Up to 2.5 the library bounds a handshake only on an asynchronous connection; later versions
+    // do so on any other, and give such a one up. It isn't made as one, since then only the first
+    // address of a name would be tried.
+    if (LDAP_VENDOR_VERSION < 20600)
+        ldap_set_option(handle, LDAP_OPT_CONNECT_ASYNC, LDAP_OPT_ON);
+    // The library polls wherever it waits with a limit. But its handshake makes the socket block
+    // again, and to read on where a server has stopped amid a message would then have no end.
+    int descriptor = -1;
+    ber_sockbuf_ctrl(socket, LBER_SB_OPT_GET_FD, &descriptor);
+    const timeval atOnce{0, 1};
+    for (const int direction : {SO_RCVTIMEO, SO_SNDTIMEO})
+        setsockopt(descriptor, SOL_SOCKET, direction, &atOnce, sizeof atOnce);
     ber_len_t maxSize = kMaxMessageSize;
     ber_sockbuf_ctrl(socket, LBER_SB_OPT_SET_MAX_INCOMING, &maxSize);
     return 0;
@@ -205,6 +215,8 @@ void LDAPConnection::setUpTls()
             file = libraryDefault(LDAP_OPT_X_TLS_CACERTFILE);
             if (const QByteArray folder = libraryDefault(LDAP_OPT_X_TLS_CACERTDIR); folder.size())
                 SET_OPTION(LDAP_OPT_X_TLS_CACERTDIR, folder.constData());
+            else if (file.isEmpty()) // Debian 13's configuration names neither
+                file = "/etc/ssl/certs/ca-certificates.crt";
         }
         if (!file.isEmpty())
             SET_OPTION(LDAP_OPT_X_TLS_CACERTFILE, file.constData());

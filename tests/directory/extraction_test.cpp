@@ -7,11 +7,14 @@
 #include "support/captured_log.h"
 #include "support/directory_server.h"
 #include "support/test_ca.h"
+#include "support/wait_for.h"
 
 #include <QTcpServer>
+#include <QTcpSocket>
 
 #include <gmock/gmock.h>
 
+#include <future>
 #include <thread>
 
 using Status = LDAPExtractionStatus;
@@ -50,6 +53,25 @@ protected:
     TestDatabase database;
     std::unique_ptr<DirectoryServer> slapd;
     DB_LDAPServer server;
+};
+
+// Stands between a client and a directory server whose answers end after so many bytes.
+class FallingSilent : public QTcpServer {
+public:
+    FallingSilent(quint16 target, qint64 bytes) : bytesLeft(bytes)
+    {
+        listen(QHostAddress::LocalHost);
+        connect(this, &QTcpServer::newConnection, [=, this] {
+            QTcpSocket* const client = nextPendingConnection();
+            auto* const server = new QTcpSocket(client);
+            server->connectToHost(QHostAddress::LocalHost, target);
+            connect(client, &QTcpSocket::readyRead, server,
+                    [=] { server->write(client->readAll()); });
+            connect(server, &QTcpSocket::readyRead, client,
+                    [=, this] { bytesLeft -= client->write(server->readAll().left(bytesLeft)); });
+        });
+    }
+    qint64 bytesLeft;
 };
 
 } // namespace
@@ -332,4 +354,34 @@ TEST_F(ExtractionTest, APeerThatAcceptsAndStaysSilentIsGivenUp)
         EXPECT_FALSE(generous.hasExpired()) << server.protocol;
     }
     EXPECT_EQ(rows(), before);
+}
+
+TEST_F(ExtractionTest, AServerThatStopsAmidAHandshakeOrAnAnswerIsGivenUp)
+{
+    serve({});
+    // Gives the bytes that weren't needed, or -1 when there was no session.
+    const auto logOn = [this](int protocol, qint64 bytes) -> qint64 {
+        DB_LDAPServer record = slapd->record(kEDirectory, protocol);
+        record.server_cert_check = 1;
+        auto silent = std::make_unique<FallingSilent>(record.port, bytes);
+        record.port = silent->serverPort();
+        LDAPConnection directory(record, {1s, 1s});
+        auto session = std::async(
+            std::launch::async, [&] { directory.authenticate(record.username, record.password); });
+        EXPECT_TRUE(waitFor([&] { return session.wait_for(0s) == std::future_status::ready; }));
+        const qint64 left = silent->bytesLeft;
+        silent.reset(); // ends a wait that would have no end
+        try {
+            session.get();
+            return left;
+        } catch (const ldap_error&) {
+            return -1;
+        }
+    };
+    for (const int protocol : {0, 1, 2}) {
+        const qint64 enough = 100'000, left = logOn(protocol, enough), needed = enough - left;
+        ASSERT_GE(left, 0) << protocol;
+        for (const qint64 bytes : {qint64(1), needed / 2, needed - 10})
+            EXPECT_EQ(logOn(protocol, bytes), -1) << protocol << ": " << bytes << " of " << needed;
+    }
 }

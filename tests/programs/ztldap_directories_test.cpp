@@ -3,6 +3,8 @@
 
 #include "runtime/paths.h"
 
+#include <sys/mount.h>
+
 using testing::IsEmpty;
 using testing::IsSupersetOf;
 using testing::UnorderedElementsAre;
@@ -147,6 +149,27 @@ TEST(Ztldap, ReadsAnActiveDirectoryOverAllThreeProtocols)
     EXPECT_THAT(rows.filter("MISPLACED"), IsEmpty());
     EXPECT_EQ(system.rows(2), rows);
     EXPECT_EQ(system.rows(3), rows);
+}
+
+TEST(Ztldap, FindsTheAddressOfANameThatAnswers)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    ImportSystem system;
+    QFile hosts("/private/hosts");
+    ASSERT_TRUE(hosts.open(QIODevice::WriteOnly));
+    hosts.write("::1 localhost\n127.0.0.1 localhost\n"); // in the order in which they are tried
+    hosts.close();
+    ASSERT_EQ(mount("/private/hosts", "/etc/hosts", nullptr, MS_BIND, nullptr), 0);
+    const DirectoryServer slapd(system.certificates(), person("cn=ann")); // on the second
+    for (const int protocol : {kPlain, kLdaps, kStartTls}) {
+        DB_LDAPServer server = slapd.record(kEDirectory, protocol);
+        server.host = "localhost";
+        server.server_cert_check = 1;
+        system.enter(server);
+    }
+    system.importOnce();
+    EXPECT_EQ(system.statuses(), "0 0 0");
 }
 
 TEST(Ztldap, EachServerHasItsOwnCertificateCheck)
