@@ -74,8 +74,7 @@ bool isDpkgLockHeld()
 bool isDpkgLockMessage(const QString& text)
 {
     static const QRegularExpression words(
-        QStringLiteral("dpkg (frontend( lock)?|status database|database lock) (is|was) locked by "
-                       "another process"),
+        QStringLiteral("dpkg (frontend( lock)?|status database|database lock) (is|was) locked by "),
         QRegularExpression::CaseInsensitiveOption);
     return text.contains(words);
 }
