@@ -182,7 +182,7 @@ TEST_F(MessageSecurity, RefusesAtOnceWhatIsntProven)
 {
     bus.ca().run({"issue", "revoked"});
     bus.ca().run({"issue", "rsa", "--key", "rsa"});
-    bus.ca().run({"issue", "expired", "--days", "-1"});
+    bus.ca().run({"issue", "expired", "--days", "0"});
     bus.ca().run({"revoke", "revoked"});
     for (const char* name : {"console", "device", "revoked", "rsa", "expired"})
         addRow(name, 7);

@@ -77,7 +77,7 @@ TEST(DeviceCertificate, ADeviceWithAnEmptyFolderGetsToItsServer)
     server.start(); // which reads the revocations
     ASSERT_TRUE(server.process->waitForLog("CRL(s) updated"));
     EXPECT_FALSE(isAnswered());
-    companion.change(kEnrol, {{"days", -1}});
+    companion.change(kEnrol, {{"days", 0}});
     EXPECT_FALSE(enrols("0"));
     EXPECT_EQ(companion.requests(kEnrol).size(), 2) << "one a round, whatever the answer";
     companion.change(kEnrol, {});

@@ -332,7 +332,7 @@ TEST_F(Clients, KeepOutsideValuesInTheirPlace)
     const QList<QJsonObject> requests = companion.requests();
     ASSERT_EQ(requests.size(), 2);
     EXPECT_EQ(requests[0]["path"], "/auth/api/v1/client/certificate/a%2F..%2Fb%3Fc%3D%252F%251");
-    EXPECT_EQ(requests[1]["headers"]["ZTAdminName"], "eve Authorization: x");
+    EXPECT_EQ(requests[1]["headers"]["Ztadminname"], "eve Authorization: x");
     EXPECT_EQ(requests[1]["headers"]["Authorization"], "Bearer secret");
 }
 

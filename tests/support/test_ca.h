@@ -18,7 +18,7 @@ public:
     QSslCertificate certificate(const QString& name) const;
     QSslKey key(const QString& name) const;
 
-    // The commands of tools/test-ca, such as {"issue", "expired", "--days", "-1"} or
+    // The commands of tools/test-ca, such as {"issue", "expired", "--days", "0"} or
     // {"revoke", "device"}; throws std::runtime_error when one fails.
     void run(const QStringList& command);
 

@@ -45,7 +45,7 @@ TEST(SocketMan, ForgivesAServersWrongNameOnlyUnderTheInstallationsCa)
     ca.run({"ca", "public"});
     ca.run({"issue", "public-right", "--ca", "public", "--san", "IP:127.0.0.1"});
     ca.run({"issue", "public-wrong", "--ca", "public", "--san", "DNS:example.org"});
-    ca.run({"issue", "expired", "--days", "-1"});
+    ca.run({"issue", "expired", "--days", "0"});
     machine.write("/etc/ssl/certs/public.pem", ca.read("public.crt"));
     const QList both{ca.certificate("ca_for_clients"), ca.certificate("public")};
     const struct {
@@ -81,7 +81,7 @@ TEST(SocketMan, RefusesARevokedBoosterUnderAnyName)
     if (!inOwnFolders(Network::Own))
         return;
     TestCa ca;
-    ca.run({"issue", "expired", "--days", "-1"});
+    ca.run({"issue", "expired", "--days", "0"});
     ca.run({"revoke", "server"});
     ca.run({"revoke", "console"});
     setCrlDownload([&](const QUrl&) { return CrlAnswer{ca.read("ca_for_clients.crl"), {}}; });

@@ -87,7 +87,7 @@ TEST_F(SslServerTest, asks_for_a_certificate_of_its_ca)
     TestCa& ca = TlsServer::ca();
     ca.run({"ca", "other_ca"});
     ca.run({"issue", "stranger", "--ca", "other_ca"});
-    ca.run({"issue", "expired", "--days", "-1"});
+    ca.run({"issue", "expired", "--days", "0"});
     ca.run({"issue", "revoked", "--serial", "1234"});
     ca.run({"issue", "long_revoked", "--serial", "7A" + QString(38, 'b')});
     ca.run({"issue", "wrong_name", "--san", "DNS:elsewhere.example"});

@@ -161,7 +161,7 @@ TEST_F(Lifecycle, TakesTheStepThatTheFilesDemand)
     } cases[] = {
         {"", {}, "-> same key, same certificate installed"},
         {"--san=URI:urn:device", {}, "-> same key, same certificate installed"},
-        {"--days=-1", {}, "enrol -> same key, new certificate installed"},
+        {"--days=0", {}, "enrol -> same key, new certificate installed"},
         {"--days=150", {}, "renew -> same key, new certificate installed"},
         {"--key=P-384", {}, "renew -> new key, new certificate installed"},
         {"--key=P-384 --days=150", {}, "renew -> new key, new certificate installed"},
@@ -237,7 +237,7 @@ TEST_F(Lifecycle, KeepsAValidCertificateThatCannotBeRenewed)
         {"--days=150 --san=", {{"status", 503}}, "renew503 fetch400"},
         {"--days=150", {{"text", "Please log on"}}, "renew"},
         {"--days=150", {{"file", "console.crt"}}, "renew"},
-        {"--days=150", {{"days", -1}}, "renew"},
+        {"--days=150", {{"days", 0}}, "renew"},
         {"--key=P-384", {{"text", "Please log on"}}, "renew"},
     };
     for (const auto& row : cases) {

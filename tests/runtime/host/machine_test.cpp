@@ -9,6 +9,8 @@
 
 #include <gtest/gtest.h>
 
+#include <utmpx.h>
+
 namespace {
 
 void write(const QString& path, const QByteArray& content)
@@ -75,14 +77,18 @@ TEST(Machine, ListsTheSessionsOfUsers)
         return;
     const MadeUpMachine machine;
     EXPECT_TRUE(loggedInSessions().isEmpty());
-    const auto record = [](const char* type, const QByteArray& user, const char* line) {
-        return "[" + QByteArray(type) + "] [00100] [ts/0] [" + user + "] [" + line +
-               "] [host] [0.0.0.0] [2024-01-01T00:00:00,000000+00:00]\n";
+    const auto record = [](short type, const QByteArray& user, const QByteArray& line) {
+        utmpx fields{};
+        fields.ut_type = type;
+        std::ranges::copy(user, fields.ut_user);
+        std::ranges::copy(line, fields.ut_line);
+        return QByteArray(reinterpret_cast<const char*>(&fields), sizeof fields);
     };
     const QByteArray longest(32, 'x'); // fills its field, without a zero at the end
-    machine.write("/run/records", record("7", "anna", "pts/0") + record("6", "LOGIN", "tty1") +
-                                      record("8", "gone", "pts/1") + record("7", longest, "tty2"));
-    machine.shell("utmpdump -r /run/records >/run/utmp");
+    machine.write("/run/utmp", record(USER_PROCESS, "anna", "pts/0") +
+                                   record(LOGIN_PROCESS, "LOGIN", "tty1") +
+                                   record(DEAD_PROCESS, "gone", "pts/1") +
+                                   record(USER_PROCESS, longest, "tty2"));
     QByteArrayList sessions;
     for (const LoggedInSession& session : loggedInSessions())
         sessions << session.userName + " on " + session.line;
