@@ -1,4 +1,4 @@
-// What `cmake --install` leaves under a prefix.
+// What the package for servers holds, and how its document is written.
 #include "support/locations.h"
 
 #include <QDir>
@@ -7,6 +7,8 @@
 #include <QTemporaryDir>
 
 #include <gtest/gtest.h>
+
+#include <unistd.h>
 
 namespace {
 
@@ -21,26 +23,35 @@ QByteArray outputOf(const QString& program, const QStringList& arguments)
     return output;
 }
 
-TEST(Installation, StandsWithoutTheBuildFolder)
+TEST(Installation, NeedsNothingOfTheBuildMachine)
 {
-    const QTemporaryDir prefix;
-    outputOf("cmake", {"--install", buildPath("install"), "--prefix", prefix.path()});
+    const QTemporaryDir folder;
+    const QString package = folder.filePath("zephtor-server.deb");
+    const QString root = folder.filePath("root");
+    outputOf("cpack", {"--config", buildPath("CPackConfig.cmake"), "-B", folder.path()});
+    outputOf("dpkg-deb", {"-x", package, root});
+    EXPECT_TRUE(outputOf("dpkg-deb", {"-f", package, "Depends"}).contains("libpq5"));
 
-    for (const QString program : {"ztxserver", "ztldap", "ztxfilesets"}) {
-        const QByteArray libraries = outputOf("ldd", {prefix.filePath("bin/" + program)});
-        EXPECT_TRUE(libraries.contains(OPENSSL_LIBRARY_DIR "/libcrypto")) << libraries.constData();
-        EXPECT_FALSE(libraries.contains("not found") || libraries.contains(buildPath("").toUtf8()))
-            << libraries.constData();
-    }
-    EXPECT_TRUE(outputOf(prefix.filePath("bin/ztxserver"), {"-V"}).contains("17.0.0"));
-    EXPECT_TRUE(QFile::exists(prefix.filePath("share/zephtor/schema/10-admin.sql")));
+    const auto run = [&](const QString& command) {
+        return outputOf("unshare",
+                        {geteuid() == 0 ? "-m" : "-rm", "sh", "-c",
+                         "[ ! -d $0/opt ] || mount --bind $0/opt /opt; cd $0/usr/bin; " + command,
+                         root});
+    };
+    const QByteArray libraries = run("ldd ztxserver ztldap ztxfilesets");
+    EXPECT_EQ(libraries.count(OPENSSL_LIBRARY_DIR "/libcrypto"), 3) << libraries.constData();
+    EXPECT_FALSE(libraries.contains("not found") || libraries.contains(buildPath("").toUtf8()))
+        << libraries.constData();
+    // Another OpenSSL beside that one would crash it.
+    EXPECT_TRUE(run("./ztxserver -V").contains("17.0.0"));
+    EXPECT_TRUE(QFile::exists(root + "/usr/share/zephtor/schema/10-admin.sql"));
 
-    // The check fails for a unit whose program isn't there.
-    QStringList check{"verify", "--man=no", "--recursive-errors=no"};
-    for (const QFileInfo& unit :
-         QDir(prefix.filePath("lib/systemd/system")).entryInfoList(QDir::Files))
+    // The check fails for a unit whose programs aren't there.
+    ASSERT_TRUE(QDir(root).mkdir("bin") && QFile::copy("/bin/sh", root + "/bin/sh"));
+    QStringList check{"verify", "--man=no", "--recursive-errors=no", "--root=" + root};
+    for (const QFileInfo& unit : QDir(root + "/usr/lib/systemd/system").entryInfoList(QDir::Files))
         check.append(unit.filePath());
-    EXPECT_EQ(check.size(), 3 + 4);
+    EXPECT_EQ(check.size(), 4 + 4);
     outputOf("systemd-analyze", check);
 }
 
