@@ -472,17 +472,21 @@ private:
         return std::move(index);
     }
 
+    // The one that the store has by now. It may have been written anew while the data was sent, and
+    // does as well when it lists the same files.
     void uploadContainer()
-    {
+    try {
         FilesetContainerDescriptor descriptor{m_container.revisionId, m_container.path};
-        const std::unique_ptr<QFile> file =
-            QFile::exists(m_container.path) ? readFilesetContainerHeader(descriptor) : nullptr;
-        if (!file || digestOf(*file) != m_container.digest)
+        const std::unique_ptr<QFile> file = readFilesetContainerHeader(descriptor);
+        const ContainerInfo current{readFilesetContainerFiles(descriptor, *file), digestOf(*file)};
+        if (current.version != m_container.version || !hasSameFiles(current, m_container))
             throw StoreNotReady(
                 fillText("version %1 has been replaced", m_container.version).toStdString());
         // The very file that was read, whatever takes its name now.
-        upload(containerObjectKey(m_container), "/proc/self/fd/" + std::to_string(file->handle()));
-        m_memory.mirrored = m_container.digest;
+        upload(containerObjectKey(current), "/proc/self/fd/" + std::to_string(file->handle()));
+        m_memory.described = m_memory.mirrored = current.digest;
+    } catch (const ContainerError& error) { // it is gone, or half written
+        throw StoreNotReady(error.what());
     }
 
     const ContainerInfo& m_container;

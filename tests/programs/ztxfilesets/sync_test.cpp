@@ -137,6 +137,13 @@ protected:
     FileContents files{{1, noise(100'000, 1)}, {2, "two"}, {3, ""}};
 };
 
+void writeContainerAnew(quint32 revision)
+{
+    QByteArray container = readFileContents(containerInStore(revision));
+    container[offsetof(FilesetContainerHeader, isDefault)] ^= 1;
+    writeStoreFile(containerInStore(revision), container);
+}
+
 const char kOneError[] = "The sync had 1 errors (see above).";
 
 } // namespace
@@ -424,11 +431,8 @@ TEST_F(Sync, AContainerThatIsWrittenAnewIsAllThatIsSent)
     publishRevision(13, 3, {});
     ASSERT_EQ(sync(), "");
     const Keys before = keys();
-    for (const quint32 revision : {12, 13}) {
-        QByteArray container = readFileContents(containerInStore(revision));
-        container[offsetof(FilesetContainerHeader, isDefault)] ^= 1;
-        writeStoreFile(containerInStore(revision), container);
-    }
+    for (const quint32 revision : {12, 13})
+        writeContainerAnew(revision);
 
     const auto areServed = [&] {
         EXPECT_EQ(ask(12, 3).status(), Success);
@@ -450,6 +454,28 @@ TEST_F(Sync, AContainerThatIsWrittenAnewIsAllThatIsSent)
     const auto waitsForItsTurn = [&] { EXPECT_EQ(ask(12, 3).status(), Queued); };
     EXPECT_EQ(syncHeldAt("^PUT .*ZT11", waitsForItsTurn), "");
     EXPECT_TRUE(gives(12, 3, files));
+}
+
+TEST_F(Sync, AContainerThatIsWrittenAnewWhileTheDataIsSentWillDo)
+{
+    if (!begin())
+        return;
+    publishRevision(12, 3, files);
+    const QString dataIsSent = "POST .*data.uploadId";
+    EXPECT_EQ(syncHeldAt(dataIsSent, [] { writeContainerAnew(12); }), "");
+    EXPECT_TRUE(gives(12, 3, files));
+    relay->forgetRequests();
+    EXPECT_EQ(sync(), "");
+    EXPECT_EQ(relay->requests("").size(), 2); // the two listings
+
+    publishRevision(12, 5, files);
+    const QByteArray container = readFileContents(containerInStore(12));
+    const auto writeHalf = [&] { writeStoreFile(containerInStore(12), container.first(100)); };
+    EXPECT_EQ(syncHeldAt(dataIsSent, writeHalf), "");
+    EXPECT_EQ(ask(12, 5).status(), Queued);
+    writeStoreFile(containerInStore(12), container);
+    EXPECT_EQ(sync(), "");
+    EXPECT_TRUE(gives(12, 5, files));
 }
 
 TEST_F(Sync, AFilesetThatDoesNotFitKeepsNoOtherOut)
