@@ -478,6 +478,20 @@ TEST_F(Sync, AContainerThatIsWrittenAnewWhileTheDataIsSentWillDo)
     EXPECT_TRUE(gives(12, 5, files));
 }
 
+TEST_F(Sync, AnIndexWithoutItsContainerMayListOtherFiles)
+{
+    if (!begin())
+        return;
+    publishRevision(12, 3, files);
+    ASSERT_EQ(sync(), "");
+    remove("ZT12-3.container");
+    files[2] = "TWO"; // under the same version, since the database was restored
+    publishRevision(12, 3, files);
+    restart();
+    EXPECT_EQ(sync(), "");
+    EXPECT_TRUE(gives(12, 3, files));
+}
+
 TEST_F(Sync, AFilesetThatDoesNotFitKeepsNoOtherOut)
 {
     if (!begin())
