@@ -152,8 +152,10 @@ void ApplicationController::initializeSyncProgress()
 void ApplicationController::syncMissedUpdates()
 {
     // The first model update makes the store.
-    if (QFile::exists(filesetsFolderPath(serverPaths().dataFolder)))
-        syncFilesets();
+    if (!QFile::exists(filesetsFolderPath(serverPaths().dataFolder)))
+        return;
+    m_syncManager.expectMore();
+    syncFilesets();
 }
 
 // Any device can have the bus repeat the notice without end, and each sync reads the whole store.
@@ -171,6 +173,8 @@ void ApplicationController::onModelUpdate()
             return;
         }
         m_idleNoticeRest.start(m_periods.restAfterIdleNotice);
+    } else {
+        m_syncManager.expectMore();
     }
     syncFilesets();
 }

@@ -162,6 +162,7 @@ void SyncManager::run()
 {
     logMessage(kLogInfo, "[%1] Start", __func__);
     ensureIndexFolder();
+    const int updates = m_updates; // what comes later may not be read
     const quint64 stamp = stampOfStore();
     const PublishedVersions published = askDatabase(); // before the store is read
     Run run{Listing(m_client->listObjects())};
@@ -172,10 +173,8 @@ void SyncManager::run()
 
     logMessage(kLogInfo, "Identify new/changed filesets and set QUEUED status");
     std::vector<ContainerInfo> containers = readContainers(run, published);
-    {
-        const std::lock_guard lock(m_mutex);
-        m_knowsAll |= run.isStoreListed;
-    }
+    if (run.isStoreListed)
+        m_updatesRead = updates;
     logMessage(kLogInfo, "Read and parse all available fileset containers.");
     containers = recogniseContainers(std::move(containers), run);
     // The largest can take hours, and devices wait for whatever comes after it.
@@ -528,8 +527,8 @@ SyncManager::revisionMetadata(const gpb_https_filesets::RevisionMetadataRequest&
             entry = known->second;
         } else {
             const auto next = m_nextVersions.find(item.revision_id());
-            const bool isExpected =
-                !m_knowsAll || (next != m_nextVersions.end() && next->second == item.version());
+            const bool isNext = next != m_nextVersions.end() && next->second == item.version();
+            const bool isExpected = isNext || m_updatesRead < m_updates;
             const bool isNewer = known == m_revisions.end() || version < item.version();
             entry.set_status(isExpected && isNewer ? gpb_https_filesets::Queued
                                                    : gpb_https_filesets::NotFound);

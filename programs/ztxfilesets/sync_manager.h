@@ -39,6 +39,10 @@ public:
     // as soon as it can, and deletes nothing.
     virtual void run();
 
+    // Says that more may have been published. The sync that runs has read the store, and may take
+    // hours yet. Any thread may call.
+    void expectMore() { ++m_updates; }
+
     // Whether revisions were left as they are because of the database.
     bool awaitsDatabase() const;
     // Whether it says something else of them now, which is told once. Waits for the database; any
@@ -46,7 +50,8 @@ public:
     bool isMorePublished();
 
     // An entry for each item, in their order; nothing when they would take more than `maxBytes`.
-    // Until the first sync has read the store, what isn't known yet is Queued.
+    // What isn't known yet is Queued until a sync has read the store: at first, and whenever more
+    // is expected.
     // Any thread may call.
     std::optional<gpb_https_filesets::RevisionMetadataList>
     revisionMetadata(const gpb_https_filesets::RevisionMetadataRequest& request,
@@ -76,9 +81,10 @@ private:
     const std::function<PublishedVersions()> m_readPublished;
     const int m_renewalTimer;
     std::map<quint32, RevisionMemory> m_memory; // by revision
+    std::atomic<int> m_updates = 1;             // of the store; the start counts as one
+    std::atomic<int> m_updatesRead = 0;         // by a sync
     mutable std::mutex m_mutex; // guards what follows; never held during a request to the bucket
     std::unordered_map<quint32, gpb_https_filesets::RevisionMetadata> m_revisions;
-    bool m_knowsAll = false; // that is published
     // What the store had of revisions that were left as they are. When that is published, devices
     // ask for it before the next sync.
     std::unordered_map<quint32, quint32> m_nextVersions;

@@ -367,6 +367,43 @@ TEST(FilesetService, HasDevicesWaitWhileItComparesTheBucket)
     EXPECT_TRUE(becomesServed(held));
 }
 
+TEST(FilesetService, HasDevicesWaitForWhatIsPublishedDuringASync)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    const ObjectStorage storage;
+    Relay relay(storage.settings);
+    exportSettings(relay.settings);
+    Installation site;
+    ServiceBus bus;
+    FilesetService service;
+    ASSERT_TRUE(bus.recordBecomes(0, 0));
+    const auto becomes = [&](quint32 revision, Status status) {
+        return waitFor([&] { return site.addressesOf(revision, 1).status() == status; }, 60'000);
+    };
+    const std::function<void()> roads[] = {[&] { bus.announceModelUpdate(); },
+                                           [&] { // the notice may have got lost
+                                               site.system.stopMessageBus();
+                                               site.system.startMessageBus();
+                                           }};
+    quint32 revision = 20;
+    for (const auto& learnOfUpdate : roads) {
+        relay.forgetRequests();
+        relay.setRule({{"match", "partNumber"}, {"hold", true}});
+        publishRevision(++revision, 1, {{revision, "takes an hour"}});
+        bus.announceModelUpdate();
+        ASSERT_TRUE(waitFor([&] { return !relay.requests("partNumber").isEmpty(); }, 60'000));
+        EXPECT_TRUE(becomes(++revision, NotFound));
+
+        publishRevision(revision, 1, {});
+        learnOfUpdate();
+        EXPECT_TRUE(becomes(revision, Queued));
+        relay.removeRule();
+        EXPECT_TRUE(becomes(revision, Success));
+        EXPECT_TRUE(becomes(revision + 1, NotFound));
+    }
+}
+
 TEST(FilesetService, ServesOnceTheOthersHaveStarted)
 {
     if (!inOwnFolders(Network::Own))

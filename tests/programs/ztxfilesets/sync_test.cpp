@@ -492,6 +492,29 @@ TEST_F(Sync, AnIndexWithoutItsContainerMayListOtherFiles)
     EXPECT_TRUE(gives(12, 3, files));
 }
 
+TEST_F(Sync, WhatIsPublishedWhileTheStoreIsReadIsExpected)
+{
+    if (!begin())
+        return;
+    published = {{12, 3}};
+    publishRevision(12, 3, files);
+    ASSERT_EQ(sync(), "");
+    EXPECT_EQ(ask(13, 1).status(), NotFound);
+
+    publishRevision(12, 4, files); // not committed: the bucket is asked for the version before
+    relay->setRule({{"match", "^GET .*container"}, {"status", 403}});
+    restart();
+    const auto publishMore = [&] {
+        publishRevision(13, 1, {});
+        manager->expectMore();
+    };
+    EXPECT_EQ(syncHeldAt("^GET .*container", publishMore), "");
+    EXPECT_EQ(ask(13, 1).status(), Queued);
+    EXPECT_EQ(sync(), "");
+    EXPECT_TRUE(gives(13, 1, {}));
+    EXPECT_EQ(ask(14, 1).status(), NotFound);
+}
+
 TEST_F(Sync, AFilesetThatDoesNotFitKeepsNoOtherOut)
 {
     if (!begin())
