@@ -17,7 +17,8 @@ QByteArray outputOf(const QString& program, const QStringList& arguments)
     QProcess process;
     process.setProcessChannelMode(QProcess::MergedChannels);
     process.start(program, arguments);
-    const bool hasEnded = process.waitForFinished(120'000);
+    // Of programs with a sanitizer, dpkg takes more than a minute to tell what they depend on.
+    const bool hasEnded = process.waitForFinished(300'000);
     const QByteArray output = process.readAll();
     EXPECT_TRUE(hasEnded && process.exitCode() == 0) << qPrintable(program) << output.constData();
     return output;
