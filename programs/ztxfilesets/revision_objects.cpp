@@ -457,7 +457,8 @@ private:
         const BucketKey key = indexObjectKey(m_container);
         const ScratchFile unsent(key, ".tmp");
         saveIndex(largestIndex(plan), unsent.path); // a full disk shows before anything is sent
-        // What still stands mustn't speak of other data.
+        // What still stands mustn't speak of other data, nor the memory when an answer gets lost.
+        m_memory.described.clear();
         if (!withdrawDescriptions())
             plan.suffix = std::max(plan.suffix, freeSuffix());
         Index& index = plan.kept;

@@ -492,6 +492,23 @@ TEST_F(Sync, AnIndexWithoutItsContainerMayListOtherFiles)
     EXPECT_TRUE(gives(12, 3, files));
 }
 
+TEST_F(Sync, AnIndexThatArrivedUnnoticedIsntTakenForTheOneBefore)
+{
+    if (!begin())
+        return;
+    publishRevision(12, 3, files);
+    ASSERT_EQ(sync(), "");
+    FileContents others = files;
+    others[2] = "TWO";
+    publishRevision(12, 3, others);
+    relay->setRule({{"match", "POST .*index.uploadId"}, {"status", 403}, {"late", true}});
+    EXPECT_EQ(sync(), kOneError);
+    relay->removeRule();
+    publishRevision(12, 3, files); // a restored database has brought the first ones back
+    EXPECT_EQ(sync(), "");
+    EXPECT_TRUE(gives(12, 3, files));
+}
+
 TEST_F(Sync, WhatIsPublishedWhileTheStoreIsReadIsExpected)
 {
     if (!begin())
