@@ -60,12 +60,6 @@ void IntegratedInventoryInquirer::scheduleInventoryInquirerAtMidnight()
     setInterval(std::chrono::milliseconds(now.msecsTo(now.date().addDays(1).startOfDay())), true);
 }
 
-bool IntegratedInventoryInquirer::follows(const UniqueJsonQueries& queries) const
-{
-    return std::ranges::all_of(queries,
-                               [this](const auto& one) { return m_reports.contains(one); });
-}
-
 UniqueJsonQueries IntegratedInventoryInquirer::currentQueries() const
 {
     UniqueJsonQueries queries;

@@ -33,11 +33,9 @@ public:
     // From any thread. The timer starts anew unless it runs with this period already.
     void setRefreshPeriod(int minutes);
 
-    // These three on the main thread. The first two start the timer anew.
+    // These two on the main thread. They start the timer anew.
     void setInterval(std::chrono::milliseconds interval, bool isSingleShot);
     void scheduleInventoryInquirerAtMidnight(); // once
-    // Whether all of them are in the present set.
-    bool follows(const UniqueJsonQueries& queries) const;
 
     // Whether the service has ever answered a query, if only with a refusal. From any thread.
     bool hasBeenAnswered() const { return m_hasBeenAnswered; }

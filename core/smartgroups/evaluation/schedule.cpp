@@ -75,13 +75,10 @@ void SmartFilterSchedule::onModelUpdate()
 
 void SmartFilterSchedule::refreshSmartGroupQueries(const QByteArray& definition)
 {
-    const UniqueJsonQueries queries =
-        inventoryQueriesOf(deserializeSmartGroupDefinition(definition).get());
-    emit m_with.inquirer._refreshSpecificQueries(queries);
-    // After a fast pass the inquirer has only the queries of the fast groups, and one that is due
-    // would take the others away before they are answered.
-    if (!m_with.inquirer.follows(queries) || hasElapsed(m_fast))
-        askForNormalPass();
+    emit m_with.inquirer._refreshSpecificQueries(
+        inventoryQueriesOf(deserializeSmartGroupDefinition(definition).get()));
+    // What no pass awaits, the next fast one takes away from the inquirer, answered or not.
+    askForNormalPass();
 }
 
 template <typename Step>

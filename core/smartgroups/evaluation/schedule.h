@@ -40,7 +40,7 @@ public:
     // Once it has been committed. All groups are evaluated after the inventory has been asked all
     // queries again.
     void onModelUpdate();
-    // Has the inventory answer the queries of this definition again; a change brings a pass.
+    // Has the inventory answer the queries of this definition again, and evaluates all groups.
     void refreshSmartGroupQueries(const QByteArray& definition);
 
     // Loads the cache, evaluates all groups and writes the results. Events are delivered meanwhile;

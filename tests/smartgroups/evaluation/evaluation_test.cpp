@@ -476,7 +476,7 @@ TEST_F(Schedule, AFastPassServesAllGroupsWithItsReports)
     EXPECT_EQ(work(), "1:102 2:102 3:101 4:101,102");
 }
 
-TEST_F(Schedule, AGroupCanBeRefreshedAfterAFastPass)
+TEST_F(Schedule, AGroupCanBeRefreshedBesideFastPasses)
 {
     answer("fast", {101});
     answer("slow", {101});
@@ -487,6 +487,14 @@ TEST_F(Schedule, AGroupCanBeRefreshedAfterAFastPass)
     answer("slow", {102});
     schedule.refreshSmartGroupQueries(allOf({inReport("slow")}));
     EXPECT_TRUE(becomes("1:101 2:102"));
+
+    // Nor does one take the new answer away that has begun, but not asked the inventory yet.
+    EXPECT_EQ(evaluate(), "1:101 2:102");
+    now += 1min;
+    schedule.check(true);
+    answer("slow", {103});
+    schedule.refreshSmartGroupQueries(allOf({inReport("slow")}));
+    EXPECT_TRUE(becomes("1:101 2:103"));
 }
 
 TEST_F(Schedule, ResultsWaitForAModelUpdateAndTheNewestCount)
