@@ -321,6 +321,8 @@ std::vector<ContainerInfo> SyncManager::recogniseContainers(std::vector<Containe
                 updateRevisionMetadata(*used, memory);
             objects[i] = std::move(used);
         } catch (const std::exception& error) {
+            // A restored database may have given other files to this version.
+            markQueued(containers[i].revisionId, containers[i].version);
             logMessage(kLogInfo, "Cannot compare revision %1 with the bucket: %2",
                        containers[i].revisionId, error.what());
         }

@@ -492,6 +492,22 @@ TEST_F(Sync, AnIndexWithoutItsContainerMayListOtherFiles)
     EXPECT_TRUE(gives(12, 3, files));
 }
 
+TEST_F(Sync, DevicesWaitWhileNobodyCanTellWhetherTheBucketHasTheSameFiles)
+{
+    if (!begin())
+        return;
+    publishRevision(12, 3, files);
+    ASSERT_EQ(sync(), "");
+    files[2] = "TWO"; // under the same version, since the database was restored
+    publishRevision(12, 3, files);
+    relay->setRule({{"match", "^GET .*container"}, {"status", 403}});
+    EXPECT_EQ(sync(), kOneError);
+    EXPECT_EQ(ask(12, 3).status(), Queued);
+    relay->removeRule();
+    EXPECT_EQ(sync(), "");
+    EXPECT_TRUE(gives(12, 3, files));
+}
+
 TEST_F(Sync, AnIndexThatArrivedUnnoticedIsntTakenForTheOneBefore)
 {
     if (!begin())
