@@ -186,6 +186,17 @@ TEST_F(Clients, AcceptTheServersOwnCertificateUnderAnyName)
     EXPECT_EQ(webApplication.requests().size(), 1) << "also while it was foreign";
 }
 
+// A name can have an address of each kind in a network of its own, also where the machine's has no
+// IPv6.
+class ClientsOfTwoAddresses : public Clients {
+protected:
+    void SetUp() override
+    {
+        if (!QFile::exists("/proc/net/if_inet6"))
+            GTEST_SKIP() << "the kernel knows only one kind";
+    }
+};
+
 // Gives "localhost" two addresses. The first one passes everything on to the service, for a while.
 std::unique_ptr<QTcpServer> relayAtFirstAddress(quint16 port)
 {
@@ -203,9 +214,9 @@ std::unique_ptr<QTcpServer> relayAtFirstAddress(quint16 port)
     return first;
 }
 
-TEST_F(Clients, FindAServiceAtItsOtherAddress)
+TEST_F(ClientsOfTwoAddresses, FindAServiceAtTheOther)
 {
-    if (!inOwnFolders())
+    if (!inOwnFolders(Network::Own))
         return;
     auto first = relayAtFirstAddress(companion.port());
     checkNow(inventory);
@@ -216,9 +227,9 @@ TEST_F(Clients, FindAServiceAtItsOtherAddress)
 }
 
 // As behind a line that is broken: nothing refuses the connection.
-TEST_F(Clients, FindAServiceAtItsOtherAddressWhenTheFirstIsSilent)
+TEST_F(ClientsOfTwoAddresses, FindAServiceAtTheOtherWhenTheFirstIsSilent)
 {
-    if (!inOwnFolders())
+    if (!inOwnFolders(Network::Own))
         return;
     const auto first = relayAtFirstAddress(companion.port());
     checkNow(inventory);
