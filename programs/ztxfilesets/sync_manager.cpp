@@ -10,12 +10,10 @@
 #include <QFile>
 #include <QScopeGuard>
 #include <QThreadPool>
-#include <QTimerEvent>
 
 #include <sys/stat.h>
 
 namespace fs = std::filesystem;
-using gpb_https_filesets::RevisionMetadata;
 
 namespace {
 
@@ -139,7 +137,7 @@ SyncManager::SyncManager(std::unique_ptr<AbstractS3Client> client,
                          std::function<PublishedVersions()> readPublished,
                          std::chrono::milliseconds renewalPeriod)
     : m_client(std::move(client)), m_readPublished(std::move(readPublished)),
-      m_renewalTimer(startTimer(renewalPeriod, Qt::CoarseTimer))
+      m_statuses(*m_client, renewalPeriod)
 {
     ensureIndexFolder();
     forgetIndexes();
@@ -154,15 +152,14 @@ void SyncManager::loadRevisions()
         logMessage(kLogDebug, "Invalid extension found in bucket for file: %1", key);
     if (!run.bucket.objects.empty()) // before the first model update there is no store either
         recogniseContainers(readContainers(run, published), run);
-    const std::lock_guard lock(m_mutex);
-    logMessage(kLogInfo, "SyncManager::%1: loaded %2 revisions.", __func__, m_revisions.size());
+    logMessage(kLogInfo, "SyncManager::%1: loaded %2 revisions.", __func__, m_statuses.count());
 }
 
 void SyncManager::run()
 {
     logMessage(kLogInfo, "[%1] Start", __func__);
     ensureIndexFolder();
-    const int updates = m_updates; // what comes later may not be read
+    const int updates = m_statuses.expectedUpdates(); // what comes later may not be read
     const quint64 stamp = stampOfStore();
     const PublishedVersions published = askDatabase(); // before the store is read
     Run run{Listing(m_client->listObjects())};
@@ -174,7 +171,7 @@ void SyncManager::run()
     logMessage(kLogInfo, "Identify new/changed filesets and set QUEUED status");
     std::vector<ContainerInfo> containers = readContainers(run, published);
     if (run.isStoreListed)
-        m_updatesRead = updates;
+        m_statuses.haveRead(updates);
     logMessage(kLogInfo, "Read and parse all available fileset containers.");
     containers = recogniseContainers(std::move(containers), run);
     // The largest can take hours, and devices wait for whatever comes after it.
@@ -203,11 +200,11 @@ void SyncManager::run()
 PublishedVersions SyncManager::askDatabase()
 try {
     {
-        const std::lock_guard lock(m_mutex);
+        const std::lock_guard lock(m_awaitedMutex);
         m_awaited.reset();
     }
     PublishedVersions published = m_readPublished();
-    const std::lock_guard lock(m_mutex);
+    const std::lock_guard lock(m_awaitedMutex);
     m_awaited.emplace();
     return published;
 } catch (const std::exception& error) {
@@ -217,14 +214,14 @@ try {
 
 bool SyncManager::awaitsDatabase() const
 {
-    const std::lock_guard lock(m_mutex);
+    const std::lock_guard lock(m_awaitedMutex);
     return !m_awaited || !m_awaited->empty();
 }
 
 bool SyncManager::isMorePublished()
 {
     const PublishedVersions published = m_readPublished();
-    const std::lock_guard lock(m_mutex);
+    const std::lock_guard lock(m_awaitedMutex);
     const auto hasChanged = [&](const auto& awaited) {
         const auto row = published.find(awaited.first);
         return row == published.end() || row->second != awaited.second;
@@ -260,8 +257,8 @@ std::vector<ContainerInfo> SyncManager::readContainers(Run& run, const Published
                 ContainerInfo container = readContainer(id, path);
                 if (version.value_or(container.version) == container.version) {
                     // One that was written anew may hold the same files: the comparison tells.
-                    if (!isServed(id, container.version))
-                        markQueued(id, container.version);
+                    if (!m_statuses.isServed(id, container.version))
+                        m_statuses.markQueued(id, container.version);
                     containers.push_back(std::move(container));
                     continue;
                 }
@@ -269,11 +266,12 @@ std::vector<ContainerInfo> SyncManager::readContainers(Run& run, const Published
                            "Revision %1 is left as it is: the store has version %2, and published "
                            "is %3",
                            id, container.version, *version);
-                const std::lock_guard lock(m_mutex);
-                m_nextVersions[id] = container.version;
+                m_statuses.expectVersion(id, container.version);
                 // Without a row the database has nothing more to tell of it.
-                if (published.contains(id))
+                if (published.contains(id)) {
+                    const std::lock_guard lock(m_awaitedMutex);
                     m_awaited->emplace(id, *version);
+                }
             }
         } catch (const std::exception& error) {
             ++run.unready;
@@ -288,14 +286,14 @@ std::vector<ContainerInfo> SyncManager::readContainers(Run& run, const Published
 void SyncManager::leaveAsItIs(quint32 id, std::optional<quint32> version, Run& run)
 {
     run.untouched.insert(id);
-    if (!version || isServed(id, *version))
+    if (!version || m_statuses.isServed(id, *version))
         return;
-    markQueued(id, *version);
+    m_statuses.markQueued(id, *version);
     try {
         RevisionMemory& memory = m_memory[id];
         if (const std::optional<BucketKeys> objects =
                 findInBucket(id, *version, run.bucket.objects[id], memory, *m_client))
-            updateRevisionMetadata(*objects, memory);
+            m_statuses.updateRevisionMetadata(*objects, memory.written);
     } catch (const std::exception& error) {
         logMessage(kLogWarn, "Cannot find version %1 of revision %2 in the bucket: %3", *version,
                    id, error.what());
@@ -314,15 +312,15 @@ std::vector<ContainerInfo> SyncManager::recogniseContainers(std::vector<Containe
             std::optional<BucketKeys> used =
                 checkFiles(containers[i], present, memory, *m_client, 0, [&](bool isUsable) {
                     if (!isUsable)
-                        markQueued(containers[i].revisionId, containers[i].version);
+                        m_statuses.markQueued(containers[i].revisionId, containers[i].version);
                     return false;
                 });
             if (used)
-                updateRevisionMetadata(*used, memory);
+                m_statuses.updateRevisionMetadata(*used, memory.written);
             objects[i] = std::move(used);
         } catch (const std::exception& error) {
             // A restored database may have given other files to this version.
-            markQueued(containers[i].revisionId, containers[i].version);
+            m_statuses.markQueued(containers[i].revisionId, containers[i].version);
             logMessage(kLogInfo, "Cannot compare revision %1 with the bucket: %2",
                        containers[i].revisionId, error.what());
         }
@@ -397,10 +395,10 @@ void SyncManager::processContainerInfo(const ContainerInfo& container, Run& run,
     const std::optional<BucketKeys> used = checkFiles(
         container, run.bucket.objects[id], m_memory[id], *m_client, attempt, [&](bool isUsable) {
             if (!isUsable)
-                markQueued(id, container.version);
+                m_statuses.markQueued(id, container.version);
             return true;
         });
-    updateRevisionMetadata(*used, m_memory[id]);
+    m_statuses.updateRevisionMetadata(*used, m_memory[id].written);
     run.claimed.insert(used->begin(), used->end());
     logMessage(kLogInfo, "[%1] End, fileset revision id: %2", __func__, id);
 }
@@ -413,23 +411,9 @@ void SyncManager::cleanBucket(const Run& run)
         std::ranges::copy_if(objects, std::inserter(unused, unused.end()),
                              [&](const BucketKey& key) { return !run.keeps(key); });
     }
-    {
-        // First, so that nobody is sent to an object that is gone.
-        const std::lock_guard lock(m_mutex);
-        const auto isGone = [&](const auto& entry) { return !run.inStore.contains(entry.first); };
-        std::erase_if(m_revisions, isGone);
-        std::erase_if(m_nextVersions, isGone);
-        std::erase_if(m_memory, isGone);
-        for (const quint32 id : run.failed) {
-            const auto entry = m_revisions.find(id);
-            if (entry != m_revisions.end() &&
-                entry->second.status() == gpb_https_filesets::Queued) {
-                entry->second.clear_fileset_container_url();
-                entry->second.clear_index_url();
-                entry->second.clear_data_url();
-            }
-        }
-    }
+    // First, so that nobody is sent to an object that is gone.
+    m_statuses.keepOnly(run.inStore, run.failed);
+    std::erase_if(m_memory, [&](const auto& entry) { return !run.inStore.contains(entry.first); });
 
     std::vector<std::string> keys;
     for (const BucketKey& key : unused)
@@ -457,130 +441,4 @@ try {
 } catch (const std::exception& error) {
     ++run.errors;
     logMessage(kLogWarn, "Failed pruning Fileset S3 Index files: %1", error.what());
-}
-
-bool SyncManager::isServed(quint32 revisionId, quint32 version) const
-{
-    const std::lock_guard lock(m_mutex);
-    const auto known = m_revisions.find(revisionId);
-    return known != m_revisions.end() && known->second.fileset_version() == version &&
-           known->second.status() == gpb_https_filesets::Success;
-}
-
-void SyncManager::markQueued(quint32 revisionId, quint32 version)
-{
-    const std::lock_guard lock(m_mutex);
-    RevisionMetadata& entry = m_revisions[revisionId];
-    entry.set_status(gpb_https_filesets::Queued);
-    entry.set_revision_id(revisionId);
-    entry.set_fileset_version(version);
-}
-
-// `used` are all objects of one version, its container among them.
-void SyncManager::updateRevisionMetadata(const BucketKeys& used, RevisionMemory& memory)
-{
-    const BucketKey& container = *used.begin();
-    RevisionMetadata old;
-    {
-        const std::lock_guard lock(m_mutex);
-        if (const auto known = m_revisions.find(container.revisionId); known != m_revisions.end())
-            old = known->second;
-    }
-    RevisionMetadata entry;
-    entry.set_revision_id(container.revisionId);
-    entry.set_fileset_version(container.number);
-    for (const BucketKey& key : used) {
-        // An address that devices have stays the same, for the caches between them and the bucket,
-        // which would go on giving the old content of an object that has been replaced.
-        const bool isWritten = memory.written.erase(key) > 0;
-        const auto keptOrNew = [&](const std::string& url) {
-            return !isWritten && objectKeyOfUrl(url) == key.text() &&
-                           !m_client->needsPresignedUrlRenewal(url)
-                       ? url
-                       : m_client->generatePresignedUrl(key.text());
-        };
-        if (key.kind == BucketKey::Container)
-            entry.set_fileset_container_url(keptOrNew(old.fileset_container_url()));
-        else if (key.kind == BucketKey::Index)
-            entry.set_index_url(keptOrNew(old.index_url()));
-        else
-            (*entry.mutable_data_url())[key.number] =
-                keptOrNew((*old.mutable_data_url())[key.number]);
-    }
-    entry.set_status(entry.index_url().empty() == entry.data_url().empty()
-                         ? gpb_https_filesets::Success
-                         : gpb_https_filesets::Queued);
-    const std::lock_guard lock(m_mutex);
-    m_revisions[container.revisionId] = std::move(entry);
-}
-
-std::optional<gpb_https_filesets::RevisionMetadataList>
-SyncManager::revisionMetadata(const gpb_https_filesets::RevisionMetadataRequest& request,
-                              size_t maxBytes) const
-{
-    gpb_https_filesets::RevisionMetadataList answer;
-    size_t bytes = 0;
-    const std::lock_guard lock(m_mutex);
-    for (const auto& item : request.items()) {
-        RevisionMetadata& entry = *answer.add_items();
-        const auto known = m_revisions.find(item.revision_id());
-        const quint32 version = known == m_revisions.end() ? 0 : known->second.fileset_version();
-        if (known != m_revisions.end() && version == item.version()) {
-            entry = known->second;
-        } else {
-            const auto next = m_nextVersions.find(item.revision_id());
-            const bool isNext = next != m_nextVersions.end() && next->second == item.version();
-            const bool isExpected = isNext || m_updatesRead < m_updates;
-            const bool isNewer = known == m_revisions.end() || version < item.version();
-            entry.set_status(isExpected && isNewer ? gpb_https_filesets::Queued
-                                                   : gpb_https_filesets::NotFound);
-            entry.set_revision_id(item.revision_id());
-            entry.set_fileset_version(item.version());
-        }
-        bytes += entry.ByteSizeLong() + 2; // with its tag and its length, at least
-        if (bytes > maxBytes)
-            return std::nullopt;
-    }
-    return answer;
-}
-
-void SyncManager::timerEvent(QTimerEvent* event)
-{
-    if (event->timerId() == m_renewalTimer)
-        refreshPresignedUrls();
-}
-
-// Most become due at once, and signing those of a large store takes many seconds: devices are
-// answered meanwhile, and the sync may write or remove an entry.
-void SyncManager::refreshPresignedUrls()
-try {
-    const auto forEachUrl = [](RevisionMetadata& entry, const auto& visit) {
-        visit(*entry.mutable_fileset_container_url());
-        visit(*entry.mutable_index_url());
-        for (auto& [suffix, url] : *entry.mutable_data_url())
-            visit(url);
-    };
-    std::vector<quint32> ids;
-    std::unique_lock lock(m_mutex);
-    for (const auto& [id, entry] : m_revisions)
-        ids.push_back(id);
-    for (const quint32 id : ids) {
-        const auto known = m_revisions.find(id);
-        if (known == m_revisions.end())
-            continue;
-        RevisionMetadata copy = known->second;
-        lock.unlock();
-        std::unordered_map<std::string, std::string> renewed; // by the address before
-        forEachUrl(copy, [&](const std::string& url) {
-            m_client->refreshPresignedUrl(renewed.emplace(url, url).first->second);
-        });
-        lock.lock();
-        if (const auto entry = m_revisions.find(id); entry != m_revisions.end())
-            forEachUrl(entry->second, [&](std::string& url) {
-                if (const auto next = renewed.find(url); next != renewed.end())
-                    url = next->second;
-            });
-    }
-} catch (const std::exception& error) {
-    logMessage(kLogFatal, "Failed in %1: %2", "refreshPresignedUrls", error.what());
 }

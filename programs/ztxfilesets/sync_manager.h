@@ -1,18 +1,14 @@
-// Keeps the bucket equal to what the last successful model update has published, and knows for
-// every revision what devices are told: Success with the addresses of all its objects, or Queued
-// while one of them is still to come.
+// Keeps the bucket equal to what the last successful model update has published. What devices are
+// told meanwhile is up to RevisionStatuses.
 //
 // The database says which version is published. An update that has failed, or isn't committed yet,
 // leaves other containers in the store: a revision stays as it is until the two agree.
 //
-// Lives on the main thread. `run` may be called on any other, but only one at a time.
+// Made on the main thread. `run` may be called on any other, but only one at a time.
 #pragma once
 
 #include "ztxfilesets/revision_objects.h"
-
-#include <QObject>
-
-#include "zephtor/zt_gpb/HttpsFilesets.pb.h"
+#include "ztxfilesets/revision_statuses.h"
 
 using PublishedVersions = std::unordered_map<quint32, quint32>; // by revision
 
@@ -20,7 +16,7 @@ using PublishedVersions = std::unordered_map<quint32, quint32>; // by revision
 // store.
 quint64 stampOfStore();
 
-class SyncManager : public QObject {
+class SyncManager {
 public:
     // For the bucket that the environment names, and the server's database. Throws
     // std::runtime_error.
@@ -29,6 +25,7 @@ public:
     SyncManager(std::unique_ptr<AbstractS3Client> client,
                 std::function<PublishedVersions()> readPublished,
                 std::chrono::milliseconds renewalPeriod = std::chrono::hours(12));
+    virtual ~SyncManager() = default;
 
     // Finds out what the bucket holds already. Throws when the database can't be read or the bucket
     // can't be listed.
@@ -39,26 +36,20 @@ public:
     // as soon as it can, and deletes nothing.
     virtual void run();
 
-    // Says that more may have been published. The sync that runs has read the store, and may take
-    // hours yet. Any thread may call.
-    void expectMore() { ++m_updates; }
-
     // Whether revisions were left as they are because of the database.
     bool awaitsDatabase() const;
     // Whether it says something else of them now, which is told once. Waits for the database; any
     // thread may call.
     bool isMorePublished();
 
-    // An entry for each item, in their order; nothing when they would take more than `maxBytes`.
-    // What isn't known yet is Queued until a sync has read the store: at first, and whenever more
-    // is expected.
-    // Any thread may call.
+    // See RevisionStatuses. Any thread may call.
+    void expectMore() { m_statuses.expectMore(); }
     std::optional<gpb_https_filesets::RevisionMetadataList>
     revisionMetadata(const gpb_https_filesets::RevisionMetadataRequest& request,
-                     size_t maxBytes) const;
-
-protected:
-    void timerEvent(QTimerEvent* event) override;
+                     size_t maxBytes) const
+    {
+        return m_statuses.revisionMetadata(request, maxBytes);
+    }
 
 private:
     struct Run;
@@ -72,22 +63,11 @@ private:
     void cleanBucket(const Run& run);
     void cleanIndexFolder(Run& run);
 
-    bool isServed(quint32 revisionId, quint32 version) const;
-    void markQueued(quint32 revisionId, quint32 version);
-    void updateRevisionMetadata(const BucketKeys& used, RevisionMemory& memory);
-    void refreshPresignedUrls();
-
     const std::unique_ptr<AbstractS3Client> m_client;
     const std::function<PublishedVersions()> m_readPublished;
-    const int m_renewalTimer;
+    RevisionStatuses m_statuses;
     std::map<quint32, RevisionMemory> m_memory; // by revision
-    std::atomic<int> m_updates = 1;             // of the store; the start counts as one
-    std::atomic<int> m_updatesRead = 0;         // by a sync
-    mutable std::mutex m_mutex; // guards what follows; never held during a request to the bucket
-    std::unordered_map<quint32, gpb_https_filesets::RevisionMetadata> m_revisions;
-    // What the store had of revisions that were left as they are. When that is published, devices
-    // ask for it before the next sync.
-    std::unordered_map<quint32, quint32> m_nextVersions;
+    mutable std::mutex m_awaitedMutex;
     // What the database said of the revisions that were left as they are; nothing if it couldn't be
     // asked.
     std::optional<PublishedVersions> m_awaited;
