@@ -524,16 +524,20 @@ TEST(Restrictions, TheNearestPolicyOfEachBundleCounts)
     };
     const QString farIds = fillText("fileset_id: %1", far);
     const QString nearIds = fillText("fileset_id: %1 fileset_revision_id: %2", near, pinned);
-    school.store(2, "manifests { model_number: 2 user_id: 1001 }" // its smart group has none
-                    "manifests { model_number: 2 user_id: 1 " +
-                        entry(farIds, "association_id: 5") + entry(nearIds, "association_id: 6") +
-                        entry(farIds, "association_id: 6") +
-                        "} manifests { model_number: 2 user_id: 2 " + entry(farIds, "") +
-                        entry(nearIds, "is_unique: false") + "}");
+    school.store(
+        2, "manifests { model_number: 2 user_id: 1001 }" // its smart group has none
+           "manifests { model_number: 2 user_id: 1 " +
+               entry(farIds, "association_id: 5") + entry(nearIds, "association_id: 6") +
+               entry(farIds, "association_id: 6") + "} manifests { model_number: 2 user_id: 2 " +
+               entry(farIds, "") + entry(nearIds, "is_unique: false") +
+               "} manifests { model_number: 2 user_id: 3 " +
+               entry(nearIds, "association_id: 5 is_unique: false") +
+               entry(nearIds, "association_id: 4") + entry(farIds, "association_id: 6") + "}");
     EXPECT_EQ(school.restrictions(1001, "a"), "-");
     EXPECT_EQ(school.restrictions(1, "booster"), fillText("kiosk2 %1 near", near));
-    EXPECT_EQ(school.restrictions(2, "booster"),
-              fillText("kiosk2 %1 far, kiosk2 %2 near", far, near));
+    for (const int client : {2, 3})
+        EXPECT_EQ(school.restrictions(client, "booster"),
+                  fillText("kiosk2 %1 far, kiosk2 %2 near", far, near));
 }
 
 TEST(Restrictions, KeepNobodyElseWaiting)

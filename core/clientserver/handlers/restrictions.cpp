@@ -14,6 +14,8 @@
 
 #include <QFileInfo>
 
+#include <algorithm>
+
 namespace {
 
 constexpr char kHandler[] = "ZTServerGetRestrictions";
@@ -24,7 +26,7 @@ constexpr qint64 kLargestPolicy = 16 << 20; // each device that asks has it read
 LogThrottle throttle; // a policy that can't be read fails every device that has it
 
 using Restriction = gpb_client::UserManifestRestriction;
-// By bundle. The entries belong to the manifests.
+// By bundle: at most one unique entry, and all others. They belong to the manifests.
 using Restrictions = std::map<std::string, std::vector<const Restriction*>>;
 
 // The nearer one wins, and of equally near ones the later association.
@@ -45,10 +47,11 @@ bool collectRestrictions(const Manifests& manifests, const Manifests::Wanted& so
     }
     for (const Restriction& restriction : manifest->restrictions()) {
         auto& kept = restrictions[restriction.bundle_id()];
-        if (kept.empty() || !restriction.is_unique())
+        const auto unique = std::ranges::find_if(kept, &Restriction::is_unique);
+        if (unique == kept.end() || !restriction.is_unique())
             kept.push_back(&restriction);
-        else if (beats(restriction, *kept.front()))
-            kept.front() = &restriction;
+        else if (beats(restriction, **unique))
+            *unique = &restriction;
     }
     return true;
 }
