@@ -78,17 +78,17 @@ void AdminRequestData::takeMemory(qint64 bytes)
 
 void AdminRequestData::setReplyMessage(const google::protobuf::MessageLite& message)
 {
-    m_replyData.clear();
     if (message.IsInitialized())
-        m_replyData = serializeToByteArray(message);
-    else
-        logMessage(kLogFatal, "The answer to %1 lacks %2", codeName(),
-                   message.InitializationErrorString());
+        return setReplyData(serializeToByteArray(message));
+    setReplyData({});
+    logMessage(kLogFatal, "The answer to %1 lacks %2", codeName(),
+               message.InitializationErrorString());
 }
 
 void AdminRequestData::setReplyData(const QByteArray& data)
 {
     m_replyData = data;
+    reply.set_datasize(qint32(data.size()));
 }
 
 bool AdminRequestData::readRequest()
@@ -212,7 +212,6 @@ void AdminRequestData::answer()
         return m_writeAnswer();
     reply.set_requesttype(code());
     reply.set_result(reply.result()); // also when nobody has set it
-    reply.set_datasize(qint32(m_replyData.size()));
     static LogThrottle throttle;
     if (!writeProtobufMessage(reply, *m_socket, kIoTimeoutMs)) {
         if (adminRequestKind(code()).isUpload())

@@ -71,6 +71,7 @@ bool AdminRequestData::runStep(Step step)
     const auto fail = [this](int result) {
         reply.set_result(result);
         m_replyData.clear(); // it may tell of what has been undone
+        reply.clear_datasize();
         return false;
     };
     const auto failInDatabase = [&](const std::exception& exception) {

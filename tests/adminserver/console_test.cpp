@@ -65,6 +65,7 @@ TEST(AdminConsole, LogsOnAndIsTurnedAwayWhereItHasNoRight)
         {"not for imaging users", imaging, ZTS_NEW_USERS, 0, kPermissionDenied, true},
         {"nobody answers that", admin, ZTS_NEW_AUTOADD_USERS, 0, kIllegalRequest, false},
         {"the status", reader, ZTS_ADMIN_SERVER_STATUS, 0, kDone, false},
+        {"an empty list", reader, ZTS_LIST_ALL_FOLDERS, 0, kDone, false},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -73,6 +74,8 @@ TEST(AdminConsole, LogsOnAndIsTurnedAwayWhereItHasNoRight)
         ASSERT_TRUE(answer);
         EXPECT_EQ(answer->result(), c.result);
         EXPECT_EQ(answer->frame.requesttype(), c.code);
+        EXPECT_EQ(answer->frame.has_datasize(),
+                  !answer->data.isEmpty() || c.code == ZTS_LIST_ALL_FOLDERS);
         EXPECT_EQ(!console->ask(ZTS_ADMIN_REQUEST_PRE_LOGON_INFO), c.isCutOff);
         if (c.result == kUnknownAdmin) {
             EXPECT_TRUE(readProtobufFromByteArray(data, answer->data));
