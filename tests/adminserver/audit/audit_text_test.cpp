@@ -180,6 +180,8 @@ TEST_F(AuditText, ComparesFilesetProperties)
          "\n\trequires reboot: 1, previous requires reboot: 0\n\treboot option:: 2, previous reboot option:: 0"},
         {{{"requirements", QStringList{"osxKey", "sonoma"}}}, {{"requirements", QStringList{"osxKey"}}},
          "\n\tsystem version 14.x: 1, previous system version 14.x: 0"},
+        {{{"requirements", QStringList{"linux"}}}, {{"requirements", QStringList{"silicon"}}},
+         "\n\tplatform Linux: 1, previous platform Linux: 0\n\tarchitecture silicon: 0, previous architecture silicon: 1"},
         {{{"AutomaticAppUpdates", "AlwaysOn"}, {"AllowDownloadsOverCellular", "StoreSettings"}, {"autopkgDescription", "a\n\tb"}}, {},
          "\n\tautomatic app updates: AlwaysOn, previous automatic app updates: StoreSettings"
          "\n\tautopkg fileset description: a\\n\\tb, previous autopkg fileset description: "},
