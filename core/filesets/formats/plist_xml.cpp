@@ -141,8 +141,12 @@ QVariant readScalar(QXmlStreamReader& reader)
     const QString text = readText(reader, element);
     if (element == "string"_L1)
         return text.isNull() ? u""_s : text;
-    if (element == "true"_L1 || element == "false"_L1)
+    if (element == "true"_L1 || element == "false"_L1) {
+        if (!text.trimmed().isEmpty())
+            reader.raiseError(
+                fillText("no end of element after value, type %1, value %1", element));
         return element == "true"_L1;
+    }
     if (element == "integer"_L1)
         return integerFrom(text);
     if (element == "data"_L1)

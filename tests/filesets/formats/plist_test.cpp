@@ -150,6 +150,7 @@ TEST(Plist, OddButReadableDocuments)
         {xmlValue("<true/><string>second</string>"), k("second")},
         {xmlValue("<integer>12x</integer>"), k(0)},
         {xmlValue("<foo>1</foo>"), k({})},
+        {xmlValue("<true>\n<!-- c --> </true>"), k(true)},
         {xmlValue("<string>a<!-- c -->b<![CDATA[<c>]]>d</string>"), k("ab<c>d")},
         {"<?xml version='1.0'?><!DOCTYPE plist SYSTEM '>'>" +
              xmlValue("<!--" + QByteArray(2000, '<') + "--><string a='>\"'>" +
@@ -193,6 +194,7 @@ TEST(Plist, DamageIsToldFromAnEmptyDictionary)
         {"the wrong end", xmlValue("<array></dict>")},
         {"an element in a text", xmlValue("<string>a<b/></string>")},
         {"an element in a key", xmlValue("<key><b/></key>")},
+        {"a text in a bool", xmlValue("<false>true</false>")},
         {"a control character", xmlValue("<string>\x01</string>")},
         {"entities that unfold", corpus("empty-entities")},
         // Qt takes hours for some hundred kilobytes of either.
