@@ -145,8 +145,11 @@ Predicate compileExpression(const ExpressionRule& rule, const EvaluationContext&
     case ExpressionField::IpAddress:
         return compareText(&PerUserExpressionData::address, comparison, rule.value());
     case ExpressionField::IpSubnet:
-        return [fits = compareText(&PerUserExpressionData::subnet, comparison, rule.value())](
-                   Client client) { return !client.subnet.isEmpty() && fits(client); };
+        // Without an address a client is in no subnet.
+        return [fits = compareText(&PerUserExpressionData::subnet, comparison, rule.value()),
+                isNegated = comparison.type == NotIn](Client client) {
+            return client.subnet.isEmpty() ? isNegated : fits(client);
+        };
     case ExpressionField::LegacyInventory:
         return compareText(&PerUserExpressionData::name, comparison, false);
     // An option stands for a list of codes, whatever operator the rule names.

@@ -155,6 +155,8 @@ TEST(Rules, EveryFieldAndOperatorInBothForms)
         {rule("client_subnet", "contains", "a"), ""},
         {rule("client_subnet", "begins", ""), "12"},
         {rule("client_subnet", "ends", "0"), "12"},
+        {rule("client_subnet", "in", QJsonArray{"10", ""}), "1"},
+        {rule("client_subnet", "in_not", QJsonArray{"10", ""}), "23456"},
         {rule("ldap_user", "in", "cn=staff"), "13"},
         {rule("ldap_user", "in", "cn=staff", direct), "3"},
         {rule("ldap_user", "in_not", "cn=staff"), "2456"},
