@@ -114,7 +114,7 @@ QVariantList CustomField::toVariantList(const Fields& fields)
         if (field->m_removeExistingAssociations)
             saved.insert("remove_existing_associations", true);
         if (!field->m_omitLoadedName && field->m_loadedFieldName != field->fieldName())
-            saved.insert("original_field_name", unlessNull(field->m_loadedFieldName));
+            saved.insert("original_field_name", field->m_loadedFieldName);
         list.append(saved);
     }
     return list;
@@ -409,7 +409,7 @@ void CustomField::setAttribute(const char* section, const char* key, const QStri
 {
     const bool differs = text != setting(section, key).toString();
     if (differs) {
-        storeSetting(section, key, unlessNull(text));
+        storeSetting(section, key, text);
         emit(this->*changed)(text);
     }
     if (differs || text.isEmpty())

@@ -59,6 +59,10 @@ TEST(CustomField, IsLoadedChangedSavedAndLoadedAgain)
          [](CustomField& f) { f.setLdapAttributeName("room"), f.setLdapObjectClass(1); },
          "{'choices':[1,2],'data_type':'int','default_value':'2',"
          "'metadata':{'LDAP':{'attributename':'room','objectclass':1}},'provider':3}"},
+        {"{'data_type':'string','provider':3,'metadata':{'LDAP':{'attributename':'room'}}}",
+         [](CustomField& f) { f.setLdapAttributeName({}); },
+         "{'data_type':'string','default_value':null,"
+         "'metadata':{'LDAP':{'attributename':''}},'provider':3}"},
         {"{'data_type':'string','provider':0,'choices':['7','x'],'default_value':'7'}",
          [](CustomField& f) { f.setDataType(ZTIFieldType::Int); },
          "{'choices':[7,0],'data_type':'int','default_value':'7','provider':0}"},
@@ -116,6 +120,12 @@ TEST(CustomField, ListsAreLoadedWholeAndSavedWithWhatWasEdited)
         extras.append(saved.toMap()["original_field_name"].toString() + "/" +
                       saved.toMap()["remove_existing_associations"].toString());
     EXPECT_EQ(extras, (QStringList{"b/true", "/", "b/", "/"}));
+
+    const CustomField::Ptr named = load("{'data_type':'int'}");
+    named->setFieldName("a");
+    EXPECT_EQ(printed(CustomField::toVariantList({named})),
+              "[{'data_type':'int','default_value':null,'field_name':'a',"
+              "'original_field_name':''}]");
 }
 
 TEST(CustomField, EachSetterSignalsInOrderAndOnlyAChange)
