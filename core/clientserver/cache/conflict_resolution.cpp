@@ -41,9 +41,9 @@ void ConflictResolution::resolve(const std::vector<Conflict>& conflicts)
 
 bool ConflictResolution::isUnderWay(quint32 row) const
 {
-    return std::ranges::any_of(m_underWay, [&](const Conflict& conflict) {
-        return row == conflict.newRow || row == conflict.oldRow;
-    });
+    return row != 0 && std::ranges::any_of(m_underWay, [&](const Conflict& conflict) {
+               return row == conflict.newRow || row == conflict.oldRow;
+           });
 }
 
 void ConflictResolution::sendNext()
@@ -58,11 +58,14 @@ void ConflictResolution::sendNext()
         m_underWay.push_back(conflict);
         logMessage(kLogDebug, "Trying to resolve conflict automatically.");
         const bool needsGroup = conflict.type == gpb_server::kConflictResolutionRemoveOld;
-        const QVariantMap rows{{"new_user_id", conflict.newRow}, {"old_user_id", conflict.oldRow}};
+        QVariantList users;
+        if (conflict.oldRow != 0)
+            users.append(
+                QVariantMap{{"new_user_id", conflict.newRow}, {"old_user_id", conflict.oldRow}});
         AuthRestClient::instance().postJsonWithCallback(
             QStringLiteral("client/solve_enrollment_request_conflict"), &m_context,
             [this, conflict](const NetworkReply& reply) { handleReply(reply, conflict.newRow); },
-            QVariantMap{{"users", QVariantList{rows}},
+            QVariantMap{{"users", users},
                         {"parent_id", nullableIdVariant(needsGroup ? conflict.group : 0)},
                         {"resolution_type", int(conflict.type)},
                         {"is_auto_resolution", true}});

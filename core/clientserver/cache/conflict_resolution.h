@@ -17,7 +17,7 @@ class QObject;
 struct NetworkReply;
 
 struct Conflict {
-    quint32 oldRow = 0;
+    quint32 oldRow = 0; // 0: the client isn't part of the model yet
     quint32 newRow = 0;
     ucgid_t group = 0; // for a newcomer that stays beside the client
     gpb_server::ConflictResolutionType type = gpb_server::kConflictResolutionNotSet;

@@ -183,7 +183,6 @@ private:
         std::vector<Conflict> conflicts;
         for (const auto& [computer, verdict, joins, hasLoggedOn] : newcomers) {
             if (verdict.kind == NewcomerVerdict::Conflict && hasLoggedOn && computer.row != 0 &&
-                verdict.otherRow != 0 &&
                 (verdict.mayReplaceOther || type == gpb_server::kConflictResolutionRemoveNew))
                 conflicts.push_back({verdict.otherRow, computer.row,
                                      m_preferences->committed_auto_add_new_desktop_clients(),
