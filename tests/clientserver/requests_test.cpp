@@ -161,6 +161,8 @@ TEST_F(Requests, LogonsTellDevicesWhoTheyAre)
         "Lab-1");
     EXPECT_THROW(ask(logonRequest("Lab-1", "M1"), {102, 6, "M2"}), WrongSender);
     EXPECT_THROW(ask(logonRequest("Lab-1", "M1"), {}), WrongSender) << "nothing is proven";
+    EXPECT_THROW(ask(logonRequest("Gone", "M3"), {102, 6, "M2"}), WrongSender)
+        << "nor is anybody told who is archived";
 
     const auto imaging = unframed<gpb_client::LoginResponse>(
         ask(requestBytes("ZTIL", 0, serializeToByteArray(login("x", "y"))), {}));

@@ -145,6 +145,43 @@ TEST(DeviceEnrolment, AConflictThatIsBeingResolvedKeepsItsMachine)
     EXPECT_EQ(fleet.companion->requests(kResolve).size(), 1);
 }
 
+TEST(DeviceEnrolment, AnArchivedClientIsntReplacedByANamesake)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    const char* const kResolve = "POST auth/api/v1/client/solve_enrollment_request_conflict";
+    Fleet fleet;
+    fleet.commitPreference("auto_conflict_resolution_type", "3");
+    fleet.addClient(103, "unpublished", false);
+    fleet.addClient(104, "renamed", false);
+    fleet.addClient(105, "shelved", false);
+    fleet.database.run("UPDATE admin.user_clone_group SET state = 1 WHERE id = 101;" // just now
+                       "UPDATE admin.user SET state = 1 WHERE id IN (104, 105);"
+                       "UPDATE admin.user SET prior_name = 'Old', serial_or_mac = 'S4' "
+                       "WHERE id = 104;"
+                       "UPDATE admin.user SET serial_or_mac = 'S5' WHERE id = 105;"
+                       "UPDATE admin.user SET new_user_flag = 1 WHERE id = 103");
+    fleet.start();
+    for (const char* newcomer : {"Lab-one fingerprint=M1", "Old fingerprint=M4 serial_number=S4",
+                                 "Lab-unpublished fingerprint=M3", "Lab-two fingerprint=M2",
+                                 "Rebuilt fingerprint=M5 serial_number=S5"})
+        fleet.ask(kTls, "booster", fillText("Z2BL client_name=%1 root_free_space=1", newcomer));
+    EXPECT_TRUE(fleet.comesTo("SELECT string_agg(unique_machine_id, ' ' ORDER BY "
+                              "unique_machine_id) FROM admin.user WHERE id < 100",
+                              "M1 M2 M3 M4 M5"));
+    EXPECT_TRUE(waitFor([&] { return fleet.companion->requests(kResolve).size() >= 3; }));
+    QStringList replaced;
+    for (const QJsonObject& request : fleet.companion->requests(kResolve)) {
+        const QJsonObject body =
+            QJsonDocument::fromJson(request["body"].toString().toUtf8()).object();
+        EXPECT_TRUE(body["users"].isArray());
+        replaced += QString::number(body["users"][0]["old_user_id"].toInt());
+    }
+    replaced.sort();
+    EXPECT_EQ(replaced.join(' ').toStdString(), "0 102 105")
+        << "0: the client isn't part of the model yet; 105: only the serial is the same";
+}
+
 TEST(DeviceEnrolment, NewcomersAreComparedWithTheClients)
 {
     if (!inOwnFolders(Network::Own))

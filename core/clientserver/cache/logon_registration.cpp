@@ -64,13 +64,13 @@ LogonVerdict ServerDBCache::registerLogon(const ClientReport& device, const QStr
         queueNewcomer(device, sender);
         return {};
     }
+    checkRequestUcgIdMatchesSignature(sender, client->ucg_id, device.machineId);
     if (client->state == ZTIClient::State::Archived) {
         logRefusal("User %1 attempted to log on, but was denied because it is archived "
                    "(committedautologin = %2, committedandroidautologin = %3)",
                    device.name);
         return {.isArchived = true};
     }
-    checkRequestUcgIdMatchesSignature(sender, client->ucg_id, device.machineId);
 
     std::unique_lock lock(m_cacheLock);
     if (client->unique_machine_id.isEmpty() &&

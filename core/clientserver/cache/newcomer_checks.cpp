@@ -82,7 +82,7 @@ void NewcomerChecks::readItems(const ZT::DatabaseConnectionPtr& connection,
     }
     ZT::DatabaseQuery items(
         connection,
-        fillText("SELECT id, type, name, serial_or_mac FROM admin.user_clone_group "
+        fillText("SELECT id, type, name, serial_or_mac, state FROM admin.user_clone_group "
                  "WHERE type NOT IN (%1, %2) AND (id = ANY(?::bigint[]) "
                  "OR lower(name) = ANY(ARRAY(SELECT lower(n) FROM unnest(?::text[]) n)) "
                  "OR lower(serial_or_mac) = ANY(ARRAY(SELECT lower(s) FROM unnest(?::text[]) s))) "
@@ -91,7 +91,9 @@ void NewcomerChecks::readItems(const ZT::DatabaseConnectionPtr& connection,
     items.bindValues(ZT::idArray(ids), ZT::textArray(names), ZT::textArray(serials));
     while (items.next()) {
         const ucgid_t id = items.valueULongLong(0);
-        const Item& item = m_items[id] = {items.valueInt(1), items.valueString(2)};
+        const Item& item =
+            m_items[id] = {items.valueInt(1), items.valueString(2),
+                           ucgStateFromDbValue(items.valueInt(4)) == ZTIClient::State::Archived};
         m_itemsByName.try_emplace(item.name.toLower(), id);
         m_itemSerials.insert(items.valueString(3).toLower());
     }
@@ -110,6 +112,13 @@ const QString& NewcomerChecks::nameOf(const DB_User& client) const
 {
     const auto item = m_items.find(client.ucg_id);
     return item == m_items.end() ? client.name : item->second.name;
+}
+
+bool NewcomerChecks::isArchived(const DB_User& client) const
+{
+    const auto item = m_items.find(client.ucg_id);
+    return client.state == ZTIClient::State::Archived ||
+           (item != m_items.end() && item->second.isArchived);
 }
 
 const DB_User* NewcomerChecks::firstIn(const Rows& rows, const QString& key) const
@@ -188,9 +197,15 @@ NewcomerVerdict NewcomerChecks::conflictWith(const Newcomer& newcomer, const DB_
 {
     const bool isThirdClient = isAnotherClients(m_clients, newcomer, client.ucg_id) &&
                                m_items.contains(newcomer.certificateOwner);
+    const auto isReported = [&](const QString& name) {
+        return name.compare(newcomer.report.name, Qt::CaseInsensitive) == 0;
+    };
+    const bool isArchivedNamesake =
+        isArchived(client) &&
+        (isReported(nameOf(client)) || isReported(client.name) || isReported(client.prior_name));
     return {.kind = NewcomerVerdict::Conflict,
             .otherRow = m_clients.records.contains(client.ucg_id) ? client.id : 0,
-            .mayReplaceOther = !isThirdClient};
+            .mayReplaceOther = !isThirdClient && !isArchivedNamesake};
 }
 
 void NewcomerChecks::noteJoining(const ClientReport& newcomer)

@@ -19,7 +19,8 @@ struct NewcomerVerdict {
     Kind kind = New;
     bool canJoin = false; // a new one: nothing in the tree has its name or its serial
     quint32 otherRow = 0; // a conflict: the other client's row, when it is part of the model
-    bool mayReplaceOther = false; // a conflict: unless it is a third client itself
+    // A conflict: unless it is a third client itself, or the other is archived and has its name.
+    bool mayReplaceOther = false;
 };
 
 class NewcomerChecks {
@@ -36,6 +37,7 @@ private:
     struct Item {
         int type = 0;
         QString name;
+        bool isArchived = false;
     };
     using Rows = std::unordered_map<QString, std::vector<const DB_User*>>;
 
@@ -46,6 +48,7 @@ private:
     const DB_User* firstIn(const Rows& rows, const QString& key) const;
     const DB_User* clientOf(ucgid_t item) const;
     const QString& nameOf(const DB_User& client) const;
+    bool isArchived(const DB_User& client) const; // published or not
     bool isAwaited(const ClientReport& newcomer) const;
     NewcomerVerdict compareWithNamesake(const Newcomer& newcomer, const DB_User& client) const;
     NewcomerVerdict conflictWith(const Newcomer& newcomer, const DB_User& client) const;
