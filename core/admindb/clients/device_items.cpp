@@ -363,7 +363,8 @@ PendingClients::Client deviceRecord(const DB_UserCloneGroupItem& item, const QSt
                                     bool isEnrolled)
 {
     using Enrollment = ZTIClient::EnrollmentState;
-    const bool isAwaited = item.type == ItemType::IosClient && id.isEmpty();
+    const bool isAwaited =
+        item.type == ItemType::IosClient && id.isEmpty() && !item.serial_or_mac.isEmpty();
     const QString knownAs = !id.isEmpty()                      ? id
                             : isAwaited                        ? item.serial_or_mac
                             : item.type == ItemType::EmmClient ? item.name

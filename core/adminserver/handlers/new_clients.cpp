@@ -79,6 +79,14 @@ int addEntry(ClientContext& context, Entry& entry, ZTIClient::State state)
     return created.result;
 }
 
+// Of an Apple device that hasn't enrolled yet, consoles may send the serial as its id.
+QString deviceIdOf(const Entry& entry)
+{
+    const std::string& id = entry.mobile_info().device_id();
+    const bool isSerial = entry.type() == ItemType::IosClient && id == entry.serialormac();
+    return isSerial ? QString() : toText(id);
+}
+
 // The phones and tablets of a list. They are found and written together: thousands would else keep
 // others who add clients waiting for minutes.
 class EnteredDevices {
@@ -90,7 +98,7 @@ public:
             if (entry.type() == ItemType::Client)
                 continue;
             m_entries.push_back(&entry);
-            m_devices.push_back({.id = toText(entry.mobile_info().device_id()),
+            m_devices.push_back({.id = deviceIdOf(entry),
                                  .item = {.name = toText(entry.name()),
                                           .comment = toText(entry.comment()),
                                           .parent_id = entry.parent_id(),

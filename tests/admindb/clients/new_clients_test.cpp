@@ -207,6 +207,20 @@ TEST_F(NewClients, AnAppleDeviceTakesTheIdThatItHasAndIsReadopted)
     EXPECT_EQ(read("SELECT name FROM admin.user_clone_group WHERE id = 5000"), "Kim's iPad");
 }
 
+TEST_F(NewClients, AnAppleDeviceIsPreEnrolledWhileOnlyItsSerialIsKnown)
+{
+    for (const auto& [serial, enrollment] :
+         {std::pair("DMP2", Enrollment::PreEnrolled), {"", Enrollment::EnrolledAfterModelUpdate}}) {
+        ASSERT_EQ(
+            createClient(context, {.type = ItemType::IosClient, .name = "iPad", .serial = serial})
+                .result,
+            kDone);
+        const PendingClients::Client pending = onlyPending();
+        EXPECT_EQ(pending.record.deviceId(), serial);
+        EXPECT_EQ(pending.record.enrollmentState(), enrollment) << serial;
+    }
+}
+
 TEST_F(NewClients, AResetPhoneThatIsAddedByHandKeepsItsItem)
 {
     const NewClient phone{

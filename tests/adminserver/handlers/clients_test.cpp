@@ -67,7 +67,8 @@ TEST(Clients, AreAddedOnlyWhenTheListIsSoundAndReportedOnceCommitted)
     const QByteArray list =
         items({"0 type: 13 name: 'PC-1' parent_id: 10 platform: 76",
                "0 type: 13 name: 'pc-2' comment: 'by the door' SerialOrMAC: 'C02X'",
-               "0 type: 24 name: 'old' SerialOrMAC: 'DMP1' mobile_info { platform: 'IOS' }"});
+               "0 type: 24 name: 'old' SerialOrMAC: 'DMP1' "
+               "mobile_info { platform: 'IOS' device_id: 'DMP1' }"});
     fleet.run("ALTER TABLE admin.user_clone_group ADD CONSTRAINT late UNIQUE (name) "
               "DEFERRABLE INITIALLY DEFERRED");
     EXPECT_EQ(fleet.change(ZTS_NEW_USERS, {}, list), kDatabaseError);
@@ -90,6 +91,8 @@ TEST(Clients, AreAddedOnlyWhenTheListIsSoundAndReportedOnceCommitted)
     EXPECT_EQ(QJsonDocument::fromJson(inventory[0]["body"].toString().toUtf8())[1]["zephtor_id"],
               1004);
     EXPECT_TRUE(inventory[1]["path"].toString().contains("IOSClient&ios_type=IOS"));
+    EXPECT_THAT(inventory[1]["body"].toString().toStdString(), HasSubstr("\"enrollment_state\":0"))
+        << "not enrolled yet";
     // The first logon tells which machine the second one is.
     EXPECT_EQ(fleet.rows("name, needs_inventory_client", "admin.user WHERE ucg_id IN (1003, 1004)"),
               "pc-1 0;pc-2 1");
@@ -370,6 +373,25 @@ TEST(Clients, APhoneIsAddedOnce)
     EXPECT_EQ(database.read("SELECT string_agg(name, ' ' ORDER BY id) "
                             "FROM admin.user_clone_group"),
               "Lab Kim");
+}
+
+TEST(Clients, TheSerialOfAnAppleDeviceIsNoIdOfItsEnrolment)
+{
+    TestDatabase database;
+    AdminRequests admin;
+    database.run("INSERT INTO public.generic_genericclient (serial_number, device_id) VALUES "
+                 "('DMP1', 'udid-1'), ('DMP2', 'DMP2')");
+    const auto entry = [](const QString& serial) {
+        return fillText("0 type: 24 name: 'iPad' SerialOrMAC: '%1' mobile_info { device_id: '%1' }",
+                        serial);
+    };
+    ASSERT_EQ(
+        admin.ask(ZTS_NEW_USERS, {}, items({entry("DMP1"), entry("DMP2"), entry("DMP3")})).result,
+        kDone);
+    EXPECT_EQ(database.read("SELECT string_agg(concat_ws('=', serial_or_mac, udid), ' ' "
+                            "ORDER BY id) FROM admin.user_clone_group "
+                            "JOIN admin.mobile_client_info ON ucg_id = id"),
+              "DMP1=udid-1 DMP2= DMP3=");
 }
 
 TEST(Clients, EnrolledAppleDevicesJoinTheirGroupEachByItself)
