@@ -65,10 +65,7 @@ constexpr qsizetype kSmallAnswer = 1 << 20;
 
 constexpr int kEndMs = 5000;
 
-constexpr int kDownloadsPerLogLine = 500;
 constexpr qint64 kRateLogSeconds = 10;
-
-std::atomic<quint32> queuedDownloads{0};
 
 enum class Outcome { Success, NoReply, WrongSender, Error };
 
@@ -253,16 +250,6 @@ private:
     std::unique_ptr<msg::Subscription> m_subscription;
 };
 
-void startDownload(const BoosterRequest& request, ZT::SslSocket* socket,
-                   const RequestSender& sender)
-{
-    const Downloader downloader{qHash(sender.serialNumber) | 1, sender.speaksForOthers};
-    downloadWhenWorkerIsFree(request, socket, downloader);
-    const quint32 count = ++queuedDownloads;
-    if (count % kDownloadsPerLogLine == 0)
-        logMessage(kLogInfo, "download requests added to worklist: %1", count);
-}
-
 // Over TLS. Never destroyed: one may outlive the end of main().
 RequestThreads& largeRequestThreads()
 {
@@ -315,9 +302,10 @@ void serveLargeRequest(const BoosterRequest& request, ZT::SslSocket* socket, Tls
 
 } // namespace
 
-quint32 queuedDownloadCount()
+void countWorkerAnswer(quint32 code, bool isWhole)
 {
-    return queuedDownloads;
+    if (isAllowedOverNats(code))
+        countRequest("tcp", code, isWhole ? Outcome::Success : Outcome::NoReply);
 }
 
 bool ZTServerHandleRequest(const BoosterRequest& request, RequestChannel& channel)
@@ -356,7 +344,9 @@ void serverHandleRequest(ZT::SslSocket* socket)
         return ZT::SslSocket::closeAndDeleteSocket(socket);
     }
     if (request.isWorkerPoolDownload() || isAnsweredByWorker(request, *socket, channel.sender())) {
-        startDownload(request, socket, channel.sender());
+        const RequestSender sender = channel.sender();
+        downloadWhenWorkerIsFree(request, socket,
+                                 {qHash(sender.serialNumber) | 1, sender.speaksForOthers});
     } else if (request.payloadSize() > kSmallPayload ||
                request.type == BR_SERVER_GET_RESTRICTIONS) { // which are read from files
         serveLargeRequest(request, socket, channel);

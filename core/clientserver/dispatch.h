@@ -27,5 +27,5 @@ void endLargeRequests();
 // True when the handler has written its whole answer.
 bool ZTServerHandleRequest(const BoosterRequest& request, RequestChannel& channel);
 
-// Since the start of the process.
-quint32 queuedDownloadCount();
+// Notes a request that a worker has answered in a handler's place.
+void countWorkerAnswer(quint32 code, bool isWhole);

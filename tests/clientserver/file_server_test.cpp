@@ -1,6 +1,8 @@
 #include "clientserver/file_server/file_map.h"
 #include "clientserver/served_requests.h"
+#include "filesets/formats/mini_xml.h"
 #include "filesets/store/fileset_paths.h"
+#include "rest/rest_client.h"
 #include "support/downloads.h"
 #include "support/message_text.h"
 #include "transport/download_list.h"
@@ -105,6 +107,29 @@ TEST(FileServer, SendsOneFileOrTellsItsSize)
     EXPECT_EQ(resumed.header->size(), 5ULL << 30);
     EXPECT_EQ(resumed.body, QByteArray("\0\0the end", 9));
     EXPECT_EQ(store.get(fillText("gFIN:D id=%1", store.small + 50)).header->size(), 5ULL << 30);
+}
+
+TEST(FileServer, CountsDownloadsApartFromOtherRequests)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Store store;
+    const auto served = [&] {
+        quint64 count = 0;
+        EXPECT_EQ(MiniXML::getUInt64(store.get("ZTBg").body, "numFilesServed", count),
+                  MiniXML::Found);
+        return count;
+    };
+    const auto countsManifests = [] {
+        return RestClient::sendGet(QNetworkRequest(QUrl("http://127.0.0.1:21103/metrics")))
+            .body.contains("type=\"BR_REQUEST_DOWNLOAD_FILE_2\"");
+    };
+    EXPECT_EQ(store.get(fillText("dlFI:D id=%1", store.small)).body, "123456789");
+    EXPECT_EQ(served(), 1u);
+    EXPECT_FALSE(countsManifests());
+    EXPECT_TRUE(store.get("dlFI:I").header); // by a worker, too
+    EXPECT_EQ(served(), 1u);
+    EXPECT_TRUE(waitFor(countsManifests));
 }
 
 TEST(FileServer, SendsListsAndProperties)

@@ -3,6 +3,7 @@
 #include "clientserver/cache/preferences.h"
 #include "clientserver/cache/server_db_cache.h"
 #include "clientserver/dispatch.h"
+#include "clientserver/file_server/file_server.h"
 #include "filesets/formats/mini_xml.h"
 #include "messaging/messaging_controller.h"
 #include "proto/messages.h"
@@ -442,7 +443,7 @@ TEST_F(TlsRequests, BoosterSessionsStayOpenAndSpeakForClients)
     const QByteArray document = booster.read(qFromBigEndian<quint32>(header.constData() + 12));
     quint64 served = 1, free = 0;
     EXPECT_EQ(MiniXML::getUInt64(document, "numFilesServed", served), MiniXML::Found);
-    EXPECT_EQ(served, queuedDownloadCount());
+    EXPECT_EQ(served, takenDownloadCount());
     EXPECT_EQ(MiniXML::getUInt64(document, "numFreeBytesOnMyRoot", free), MiniXML::Found);
     EXPECT_GT(free, 0u);
 

@@ -3,12 +3,17 @@
 #include "clientserver/cache/manifests.h"
 #include "clientserver/cache/preferences.h"
 #include "clientserver/cache/server_db_cache.h"
+#include "clientserver/dispatch.h"
 #include "clientserver/file_server/file_map.h"
 #include "clientserver/file_server/transfer.h"
 #include "runtime/log.h"
 #include "runtime/text/text_forms.h"
 
 namespace {
+
+constexpr int kDownloadsPerLogLine = 500;
+
+std::atomic<quint32> takenDownloads{0};
 
 class FileMapReset : public CycleStep {
     bool readModel(const ZT::DatabaseConnectionPtr&, Cycle&) override
@@ -18,19 +23,21 @@ class FileMapReset : public CycleStep {
     }
 };
 
-void sendImagingManifests(Transfer& transfer)
+// These two tell whether the peer has taken all. The connection ends either way.
+
+bool sendImagingManifests(Transfer& transfer)
 {
     const QByteArray bytes = ManifestCache::instance().getImagingManifests();
     BoosterReply header = transfer.header();
     header.setSize(quint64(bytes.size()));
-    transfer.socket.setBandwidthLimit(0);                    // which is for files
-    (void)(transfer.write(header) && transfer.write(bytes)); // the connection ends either way
+    transfer.socket.setBandwidthLimit(0); // which is for files
+    return transfer.write(header) && transfer.write(bytes);
 }
 
-void sendKioskCategories(Transfer& transfer)
+bool sendKioskCategories(Transfer& transfer)
 {
     transfer.socket.setBandwidthLimit(0);
-    (void)transfer.write(ServerDBCache::instance().getKioskCategories());
+    return transfer.write(ServerDBCache::instance().getKioskCategories());
 }
 
 } // namespace
@@ -54,9 +61,11 @@ void workerThreadProcessRequest(ServerWorkItemNetwork& item)
     item.socket->setBandwidthLimit(int(gPrefs()->bandwidthlimit()));
     Transfer transfer(item);
     if (item.requestType == BR_GET_KIOSK_CATEGORY_LIST)
-        return sendKioskCategories(transfer);
+        return countWorkerAnswer(item.requestType, sendKioskCategories(transfer));
     if (item.fork == kREQUEST_IMAGING_MANIFEST)
-        return sendImagingManifests(transfer);
+        return countWorkerAnswer(item.requestType, sendImagingManifests(transfer));
+    if (const quint32 count = ++takenDownloads; count % kDownloadsPerLogLine == 0)
+        logMessage(kLogInfo, "download requests added to worklist: %1", count);
     switch (item.requestType) {
     case BR_REQUEST_DOWNLOAD_ALL_FILESET_FILES:
         return workerThreadSendAllFilesetFiles(transfer);
@@ -65,4 +74,9 @@ void workerThreadProcessRequest(ServerWorkItemNetwork& item)
     default:
         return workerThreadSendFile(transfer);
     }
+}
+
+quint32 takenDownloadCount()
+{
+    return takenDownloads;
 }

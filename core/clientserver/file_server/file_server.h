@@ -9,3 +9,6 @@
 void serveDownloads();
 
 void workerThreadProcessRequest(ServerWorkItemNetwork& item);
+
+// Those that a worker has taken since the start of the process.
+quint32 takenDownloadCount();

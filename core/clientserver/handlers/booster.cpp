@@ -1,7 +1,7 @@
 #include "clientserver/handlers/booster.h"
 
 #include "clientserver/cache/server_db_cache.h"
-#include "clientserver/dispatch.h"
+#include "clientserver/file_server/file_server.h"
 #include "filesets/formats/mini_xml.h"
 #include "runtime/host/storage.h"
 #include "runtime/log.h"
@@ -28,7 +28,7 @@ bool ZTBHandleBoosterStatus(const BoosterRequest& request, RequestChannel& chann
     QByteArray document;
     MiniXML::writeHeader(document);
     MiniXML::writeUInt64(document, "numFreeBytesOnMyRoot", availableRootDiskSpace());
-    MiniXML::writeUInt64(document, "numFilesServed", queuedDownloadCount());
+    MiniXML::writeUInt64(document, "numFilesServed", takenDownloadCount());
     MiniXML::writeEnd(document);
 
     BoosterReply reply(request);
