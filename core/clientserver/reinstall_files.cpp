@@ -247,7 +247,7 @@ void addReinstall(ucgid_t client, const ReinstallChain& chain)
         refusal = "it has too many dependencies";
     else
         reinstalls().change(client, [&](std::vector<ReinstallChain>& chains) {
-            if (std::ranges::find(chains, chain) != chains.end())
+            if (!chains.empty() && chains.back() == chain)
                 return false;
             std::erase_if(chains, [&](auto& old) { return old.back() == chain.back(); });
             size_t filesets = chain.size();

@@ -44,8 +44,9 @@ TEST(ReinstallFiles, HoldOneChainForEachFileset)
 {
     if (!inOwnDataFolder())
         return;
-    addReinstall(7, {7, 8, 12});
     addReinstall(7, {20});
+    addReinstall(7, {7, 8, 12});
+    addReinstall(7, {20}); // asked for again
     const Chains delivered = waiting();
     EXPECT_EQ(delivered, (Chains{{7, 8, 12}, {20}}));
     addReinstall(7, {9, 12});
