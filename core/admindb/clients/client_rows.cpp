@@ -57,7 +57,7 @@ ClientRecords readUsers(const ZT::DatabaseConnectionPtr& connection, const QStri
 QString reportLine(const ZT::DatabaseQuery& row)
 {
     const auto lastConnected = QDateTime::fromSecsSinceEpoch(row.valueLongLong(3));
-    return QStringList{row.valueString(0),
+    return QStringList{QString::number(row.valueULongLong(0)),
                        row.valueString(1),
                        row.valueString(2),
                        lastConnected.toString(Qt::TextDate),

@@ -76,6 +76,7 @@ TEST_F(ClientRows, CountDesktopsAndNameThoseWithoutIdentity)
     ASSERT_EQ(report.size(), 3);
     EXPECT_TRUE(report[0].startsWith("103\tSpare\t")) << report[0].toStdString();
     EXPECT_TRUE(report[1].endsWith("\tM1") && report[2].endsWith("\tM1"));
+    EXPECT_EQ(report.filter("\tNew\t").value(0).section('\t', 0, 0), "0") << "has no item";
 }
 
 TEST_F(ClientRows, TakeWhatALogonReports)
