@@ -111,6 +111,42 @@ TEST(Ztldap, AServerThatFailsKeepsItsRowsAndTheNextOneIsRead)
         EXPECT_FALSE(log.contains(server->record(0).password.toUtf8()));
 }
 
+TEST(Ztldap, WhatARemovedServerLeavesStaysUntilTheNextOneHasBeenRead)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    ImportSystem system;
+    const DirectoryServer old(system.certificates(),
+                              person("cn=ann") + person("cn=bob") + person("cn=cy"));
+    bool isRemovedAmidARead = false;
+    const PageWatcher watcher(old.record(0).port, [&](const QByteArray&) {
+        if (isRemovedAmidARead)
+            system.database.run("DELETE FROM admin.ldap_server");
+    });
+    DB_LDAPServer watched = old.record(kEDirectory);
+    watched.port = watcher.serverPort();
+    system.enter(watched);
+    system.importOnce();
+    const QStringList before = system.rows(1);
+    ASSERT_EQ(before.size(), 4);
+    isRemovedAmidARead = true;
+    system.importOnce();
+    EXPECT_EQ(system.rows(1), before);
+    system.importOnce();
+    EXPECT_EQ(system.rows(1), before);
+
+    const DirectoryServer next(system.certificates(), person("cn=ann"));
+    system.enter(next.record(kOpenDirectory)); // a mistake: as such it shows nothing
+    system.importOnce();
+    EXPECT_EQ(system.rows(1), before);
+    system.database.run(
+        fillText("UPDATE admin.ldap_server SET server_type = %1", int(kEDirectory)));
+    system.importOnce();
+    EXPECT_EQ(system.statuses(), "0");
+    EXPECT_EQ(system.rows(2).size(), 2);
+    EXPECT_EQ(system.database.read("SELECT count(*) FROM admin.ldap_extract"), "2");
+}
+
 TEST(Ztldap, TheOldExtractCanBeReadDuringTheMoveAndOutlivesItsEnd)
 {
     if (!inOwnFolders(Network::Own))

@@ -68,11 +68,6 @@ void DB_LDAPExtract::deleteRowsOfRemovedServers(const ZT::DatabaseConnectionPtr&
                    "DB_LDAPExtract::deleteRowsOfRemovedServers() error, reason = %1");
 }
 
-void DB_LDAPExtract::deleteAll(const ZT::DatabaseConnectionPtr& connection)
-{
-    connection->execute("DELETE FROM admin.ldap_extract");
-}
-
 void dbLdapExtractSetFlags(const ZT::DatabaseConnectionPtr& connection)
 {
     constexpr quint32 kOrphanSeen = 0x10;

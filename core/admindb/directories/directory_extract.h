@@ -34,7 +34,6 @@ public:
     // From admin.ldap_extract, or else from the working table. Does nothing when no server is kept.
     static void deleteRowsOfRemovedServers(const ZT::DatabaseConnectionPtr& connection,
                                            const QList<qint64>& keptServerIds, bool mainTable);
-    static void deleteAll(const ZT::DatabaseConnectionPtr& connection);
 };
 
 // Marks the orphans as seen by the import. The extraction removes only those.

@@ -174,13 +174,14 @@ bool DB_LDAPServer::renewPasswords(const ZT::DatabaseConnectionPtr& connection,
     return areAllReadable;
 }
 
-void dbLdapServersDeleteOthers(const ZT::DatabaseConnectionPtr& connection,
+bool dbLdapServersDeleteOthers(const ZT::DatabaseConnectionPtr& connection,
                                const QList<qint64>& keptIds)
 {
     ZT::DatabaseQuery query(connection,
                             "DELETE FROM admin.ldap_server WHERE id <> ALL(?::bigint[])");
     query.addBindValue(ZT::idArray(keptIds));
     query.exec();
+    return query.numRowsAffected() > 0;
 }
 
 bool dbLdapServersExist(const ZT::DatabaseConnectionPtr& connection)

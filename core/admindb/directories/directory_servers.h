@@ -53,7 +53,8 @@ struct DB_LDAPServer {
                                              const QString& oldKeyFile);
 };
 
-void dbLdapServersDeleteOthers(const ZT::DatabaseConnectionPtr& connection,
+// False when there were none.
+bool dbLdapServersDeleteOthers(const ZT::DatabaseConnectionPtr& connection,
                                const QList<qint64>& keptIds);
 // Whether the extract of some server is merged into clients and groups.
 bool dbLdapServersExist(const ZT::DatabaseConnectionPtr& connection);

@@ -42,13 +42,10 @@ std::optional<DB_LDAPServer> storeDirectoryServers(const ZT::DatabaseConnectionP
     }
     if (loginServer)
         preferences.set_ldap_auth_server_id(loginServer->id);
-    dbLdapServersDeleteOthers(connection, kept);
-    if (kept.isEmpty())
-        DB_LDAPExtract::deleteAll(connection);
-    else if (!hasNewSource)
-        DB_LDAPExtract::deleteRowsOfRemovedServers(connection, kept, true);
-    // Else the new one takes the place of another, maybe of the same domain: until its first import
+    // A new one takes the place of another, maybe of the same domain: until its first import
     // replaces the extract, smart groups keep the members that they have by the old one.
+    if (dbLdapServersDeleteOthers(connection, kept) && !hasNewSource)
+        DB_LDAPExtract::deleteRowsOfRemovedServers(connection, kept, true);
     return loginServer;
 }
 

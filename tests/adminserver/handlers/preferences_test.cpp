@@ -146,7 +146,7 @@ TEST(SavedPreferences, ReachTheDatabaseTheServicesAndTheClientServer)
               .toUtf8()})
         EXPECT_THAT(text.toStdString(), Not(HasSubstr("hush")));
 
-    // Removed servers take their extracts with them, the last one too.
+    // Removed servers take their extracts with them.
     office.database.run("INSERT INTO admin.ldap_extract (id, server_id, type) "
                         "SELECT id, id, 5 FROM admin.ldap_server");
     const QString extracts = "SELECT count(*) FROM admin.ldap_extract";
@@ -154,14 +154,17 @@ TEST(SavedPreferences, ReachTheDatabaseTheServicesAndTheClientServer)
     fewer.mutable_ldapserver()->DeleteSubrange(0, 1);
     ASSERT_EQ(office.save(fewer), kDone);
     EXPECT_EQ(office.database.read(extracts), "1");
-    // But groups keep their members until the first import of one that takes its place.
+    // But groups keep their members until the first import of one that takes its place, whatever is
+    // saved until then.
     Preferences replaced = fewer;
     replaced.clear_ldap_auth_server_id();
     replaced.mutable_ldapserver(0)->set_id(-1);
     ASSERT_EQ(office.save(replaced), kDone);
     EXPECT_EQ(office.database.read(extracts), "1");
+    ASSERT_EQ(office.save(office.stored()), kDone);
+    EXPECT_EQ(office.database.read(extracts), "1");
     ASSERT_EQ(office.save(""), kDone);
-    EXPECT_EQ(office.database.read(extracts), "0");
+    EXPECT_EQ(office.database.read(extracts), "1");
     EXPECT_EQ(office.requests(kLoginServer).last()["verb"], "DELETE");
     EXPECT_FALSE(office.showsDirectoryInMetrics());
     EXPECT_EQ(storedProxyBytes(), "");
