@@ -108,7 +108,7 @@ ExtractTable::Row& ExtractTable::findOrCreate(qint64 parentId, const QString& ke
     }
     stored->isSeen = true;
     stored->hasNewUidPart = stored->uidPart != uidPart;
-    stored->hasLostUidPart = stored->hasNewUidPart && uidPart.isEmpty();
+    stored->hasLostUidPart = type == Type::User && stored->hasNewUidPart && uidPart.isEmpty();
     stored->uidPart = uidPart;
     return *stored;
 }

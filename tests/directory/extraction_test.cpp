@@ -271,6 +271,18 @@ TEST_F(ExtractionTest, UsersWhoseAccountNamesAreHiddenCountAsGone)
     EXPECT_THAT(rows(), IsSupersetOf({"User cn=ann 'x' ann", "User cn=bob 'x' bob"}));
 }
 
+TEST_F(ExtractionTest, AUnitThatHadAUsersAccountNameIsNotGone)
+{
+    serve(ldif("ou=Staff", "organizationalUnit") + person("cn=ann,ou=Staff"));
+    server.orphan_limit_pcnt = 0;
+    ASSERT_EQ(extract(), Status::Ok);
+    // As earlier versions have stored it.
+    database.run("UPDATE admin.ldap_extract_tmp SET uid_part = 'ann'");
+    EXPECT_EQ(extract(), Status::Ok);
+    EXPECT_THAT(rows(), UnorderedElementsAre("Domain dc=example,dc=org", "Group ou=Staff",
+                                             "User cn=ann,ou=Staff 'Ann' ann"));
+}
+
 TEST_F(ExtractionTest, AServerWhosePasswordCannotBeReadIsNotAsked)
 {
     serve(person("cn=ann"));
