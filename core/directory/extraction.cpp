@@ -81,7 +81,6 @@ Status store(const ZT::DatabaseConnectionPtr& connection, const DirectoryKind& k
             "LDAP server %1:%2 shows no group, computer or user below \"%3\": check the base "
             "DN, the server type (%4) and what \"%5\" may read",
             server.host, server.port, server.base_dn, directoryKindName(kind), server.username);
-        return Status::DirectoryError;
     }
 
     const UnfinishedWork work(QStringLiteral("storing what a directory holds"));

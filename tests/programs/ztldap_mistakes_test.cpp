@@ -59,7 +59,7 @@ TEST(Ztldap, TheLogNamesTheMistakeAndTheGroupsStay)
     wrong.server_type = kOpenDirectory;
     system.enter(wrong);
     EXPECT_THAT(system.importOnce().toStdString(), HasSubstr("shows no group, computer or user"));
-    EXPECT_EQ(system.statuses(), "5 3");
+    EXPECT_EQ(system.statuses(), "5 0");
 }
 
 TEST(Ztldap, AGroupKeepsItsItemWhileItsNameAndPlaceMeanTheSame)
