@@ -9,6 +9,8 @@
 
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
+#include <google/protobuf/unknown_field_set.h>
+
 #include <QFile>
 
 #include <algorithm>
@@ -60,6 +62,18 @@ std::optional<QByteArray> tryDecrypt(const QString& keyFile, const QString& name
         // encrypted under another key, or not at all
     }
     return {};
+}
+
+// Whether the key opens the value, whichever version of the system has written it.
+bool isOpenedBy(const QString& keyFile, const QByteArray& value)
+{
+    try {
+        const QByteArray plain = decryptUsingDBEncryptionKeyFile(keyFile, value);
+        return google::protobuf::UnknownFieldSet().ParseFromArray(plain.constData(),
+                                                                  int(plain.size()));
+    } catch (const std::runtime_error&) {
+        return false;
+    }
 }
 
 } // namespace
@@ -197,6 +211,8 @@ bool DB_NameValuePair::upgradeEncryptedRows(const ZT::DatabaseConnectionPtr& con
             tryDecrypt(symmetricKeyFilePath(), name, pair.value))
             continue;
         if (oldKeyFile.isEmpty()) {
+            if (isOpenedBy(symmetricKeyFilePath(), pair.value))
+                continue;
             logMessage(kLogFatal,
                        "DB_NameValuePair::upgradeEncryptedRows was unable to read value for key "
                        "%1. Clearing it.",

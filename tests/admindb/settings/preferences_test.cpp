@@ -246,6 +246,32 @@ TEST_F(Preferences, AreEncryptedAnewWithANewKey)
     EXPECT_EQ(DB_NameValuePair::rowCount(connection()), 0u) << "given up without the old key";
 }
 
+TEST_F(Preferences, AreGivenUpWithoutTheOldKeyOnlyWhereTheNewOneFailsToOpenThem)
+{
+    if (!inOwnFolders())
+        return;
+    gpb_server::MdmServerConfiguration ofAnotherVersion;
+    ofAnotherVersion.set_host("mdm.example");
+    *ofAnotherVersion.mutable_unknown_fields()->AddLengthDelimited(77) = std::string(100, 'x');
+    DB_Preferences::setConfiguration(connection(), "mdm_server_configuration", ofAnotherVersion);
+    EXPECT_TRUE(DB_NameValuePair::upgradeEncryptedRows(connection(), {}));
+    EXPECT_EQ(mdmHost(), "mdm.example");
+
+    // Of another key, and seems to be opened by this one.
+    const QString lostKey = certificatesPath() + "/lost.aes";
+    writeKey('l', lostKey);
+    DB_NameValuePair pair("mdm_server_configuration");
+    for (int n = 0; pair.value.isEmpty(); ++n) {
+        const QByteArray candidate = encryptUsingDBEncryptionKeyFile(
+            lostKey, mdmConfiguration(QByteArray::number(n).constData()));
+        if (!decryptUsingDBEncryptionKey(candidate).isEmpty())
+            pair.value = candidate;
+    }
+    pair.upsert(connection());
+    EXPECT_TRUE(DB_NameValuePair::upgradeEncryptedRows(connection(), {}));
+    EXPECT_EQ(DB_NameValuePair::rowCount(connection()), 0u);
+}
+
 TEST_F(Preferences, AreEncryptedWhereTheyStillLieReadable)
 {
     if (!inOwnFolders())
