@@ -16,9 +16,7 @@ constexpr std::chrono::milliseconds kTimeOfRecord{100};
 
 InventoryClient::InventoryClient() : DjangoRestClient("127.0.0.1", 20445, "inv/api/v1")
 {
-    // A service that comes back, or that somebody has configured anew, may describe itself
-    // differently.
-    connect(this, &DjangoRestClient::checkOnlineLater, this, [this] { m_isMetadataWanted = true; });
+    // A service that comes back, or another one, may describe itself differently.
     connect(this, &DjangoRestClient::statusChanged, this, [this](bool online) {
         if (!online)
             m_isMetadataWanted = true;

@@ -75,6 +75,9 @@ msg::nats::MessagingController& startMessaging(ZTServerApplication& application,
     InventoryClient& inventory = InventoryClient::instance();
     msg::nats::subscribe(*controller, {{}, {}, nats_subjects::kMdmCustomFieldsChanged}, &inventory,
                          [&inventory](const msg::Message&) { inventory.buildMetadata(); });
+    // Nobody repeats what was said while there was no bus.
+    QObject::connect(controller, &msg::nats::MessagingController::connected, &inventory,
+                     &InventoryClient::buildMetadata);
     return *controller;
 }
 

@@ -127,13 +127,18 @@ TEST(WholeSystem, TheClientServerGoesOnAfterDatabaseAndMessageBusWereAway)
     notifier->publish({nats_subjects::kServerUpdateModelFinished, "{}", nullptr, 0});
     EXPECT_TRUE(server.waitForLog("New Per-Client Bandwidth preference received; gMaxKBps = 77"));
 
-    // Nobody could tell it of revocations while the message bus was away.
+    // Nobody could tell it of revocations and new fields while the message bus was away.
     const auto refreshed = [&] { return server.log().count("CRL(s) updated"); };
+    const auto described = [&] {
+        return system.companion->requests("GET inv/api/v1/component/").size();
+    };
     system.stopMessageBus();
     ASSERT_TRUE(server.waitForLog("Not connected. Will retry"));
-    const auto before = refreshed();
+    const auto refreshedBefore = refreshed();
+    const auto describedBefore = described();
     system.startMessageBus();
-    EXPECT_TRUE(waitFor([&] { return refreshed() > before; }));
+    EXPECT_TRUE(
+        waitFor([&] { return refreshed() > refreshedBefore && described() > describedBefore; }));
 
     server.signal(SIGQUIT);
     EXPECT_EQ(server.waitForEnd(), 100);

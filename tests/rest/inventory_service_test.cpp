@@ -108,15 +108,39 @@ TEST_F(InventoryService, IsAskedAgainUntilItHasDescribedItself)
     EXPECT_EQ(fieldTypeRegistry().size(), 1);
 }
 
-TEST_F(InventoryService, IsReadyAlthoughItIsConfiguredFasterThanItAnswers)
+TEST_F(InventoryService, IsReadyAlthoughItIsAskedFasterThanItAnswers)
 {
     ASSERT_TRUE(isFilledTimes(1));
     companion.change("GET inv/*", {{"delay", 0.2}});
     QTimer impatience;
-    QObject::connect(&impatience, &QTimer::timeout, &client,
-                     [&] { client.configure("localhost", companion.port(), "secret", true); });
+    QObject::connect(&impatience, &QTimer::timeout, &client, &InventoryClient::buildMetadata);
     impatience.start(50);
     EXPECT_TRUE(isFilledTimes(2));
+}
+
+TEST_F(InventoryService, DescribesItselfAgainOnlyAfterARestartOrAtAnotherAddress)
+{
+    const auto configure = [&](const char* host) {
+        client.configure(host, companion.port(), "secret", true);
+    };
+    ASSERT_TRUE(isFilledTimes(1));
+    // As each cycle of the server does. A check begins when the one before has been dealt with.
+    ASSERT_TRUE(waitFor([&] {
+        configure("localhost");
+        return companion.requests("GET inv/*").size() >= 8;
+    }));
+    EXPECT_EQ(companion.requests("GET inv/api/v1/component/").size(), 1);
+
+    companion.stop();
+    ASSERT_TRUE(waitFor([&] {
+        configure("localhost");
+        return !client.isOnline();
+    }));
+    companion.start();
+    configure("localhost");
+    EXPECT_TRUE(isFilledTimes(2));
+    configure("127.0.0.1");
+    EXPECT_TRUE(isFilledTimes(3));
 }
 
 TEST_F(InventoryService, AnswersLargeQueries)
