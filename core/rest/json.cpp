@@ -88,5 +88,6 @@ QVariant toRestVariant(const QVariant& value)
 
 quint64 userIdOf(const QJsonObject& owner)
 {
-    return owner.value(QLatin1String("user_id")).toVariant().toULongLong();
+    const QJsonValue id = owner.value(QLatin1String("user_id"));
+    return id.isBool() ? 0 : id.toVariant().toULongLong();
 }

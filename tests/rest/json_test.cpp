@@ -66,6 +66,7 @@ TEST(Json, FindsTheOwnerOfALock)
     EXPECT_EQ(userIdOf({{"user_id", 12}}), 12u);
     EXPECT_EQ(userIdOf({{"user_id", "12"}}), 12u);
     EXPECT_EQ(userIdOf({{"user_id", "admin"}}), 0u);
+    EXPECT_EQ(userIdOf({{"user_id", true}}), 0u);
     EXPECT_EQ(userIdOf({}), 0u);
 }
 
