@@ -3,6 +3,7 @@
 #include <QFile>
 #include <QSet>
 
+#include <cctype>
 #include <cstdio>
 #include <cstdlib>
 
@@ -107,7 +108,9 @@ ExpandedValue expandDotEnvVariables(unsigned lineNumber, const QByteArray& value
         if (end < 0)
             end = value.size();
         const qsizetype start = dollar + (braced ? 2 : 1);
-        const QByteArray name = value.mid(start, end - start).trimmed();
+        QByteArray name = value.mid(start, end - start);
+        while (!name.isEmpty() && isspace(uchar(name.back())))
+            name.chop(1);
         if (const char* text = getenv(name.constData())) {
             result.text += text;
         } else {

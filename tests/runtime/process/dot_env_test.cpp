@@ -25,7 +25,7 @@ TEST(DotEnv, SetsVariables)
     qputenv("ALREADY", "mine");
     apply("\xef\xbb\xbf"
           "A=1\r\n"
-          " B = ${A}2 \n"
+          " B = ${A }2 \n"
           "C=\"x y\"\n"
           "D='x\"\n"
           "E=a $A b\n"
@@ -67,11 +67,14 @@ TEST(DotEnv, NamesRejectedLinesWithoutTheirValues)
     const std::string output = apply("secret without a name\n"
                                      "PASSWORD=pa$$word/secret\n"
                                      "TOKEN=${secret\n"
-                                     "GOOD=1\n");
+                                     "GOOD=1\n"
+                                     "BRACED=${ GOOD}\n");
     EXPECT_EQ(output, "dotenv: Ignoring ill-formed assignment on line 1: ''\n"
                       "dotenv: A variable is not defined on line 2\n"
                       "dotenv: Ignoring ill-formed assignment on line 2: 'PASSWORD'\n"
-                      "dotenv: Ignoring ill-formed assignment on line 3: 'TOKEN'\n");
+                      "dotenv: Ignoring ill-formed assignment on line 3: 'TOKEN'\n"
+                      "dotenv: A variable is not defined on line 5\n"
+                      "dotenv: Ignoring ill-formed assignment on line 5: 'BRACED'\n");
     EXPECT_FALSE(qEnvironmentVariableIsSet("PASSWORD"));
     EXPECT_EQ(qgetenv("GOOD"), "1");
 }
