@@ -62,6 +62,14 @@ constexpr OneShotCommand kCommands[] = {
 
 constexpr const char* kServerOptions[] = {"-k", "-v", "-a", "-s"};
 
+// Where a value is missing the next option follows. A negative number is no option.
+bool isValue(const QString& argument)
+{
+    bool isNumber = false;
+    argument.toLongLong(&isNumber);
+    return isNumber || !argument.startsWith('-');
+}
+
 // What the command can't do anything with: passed over, a slip such as "-oldKey" would make it do
 // something else. Empty when there is nothing.
 QString foreignArgument(const OneShotCommand& command, const QStringList& arguments)
@@ -77,7 +85,7 @@ QString foreignArgument(const OneShotCommand& command, const QStringList& argume
         if (isArgument("--basepath") || (isAddition && command.additionTakesValue))
             ++i;
         else if (other != std::end(kCommands))
-            i += other->takesValue && !arguments.value(i + 1).startsWith('-');
+            i += other->takesValue && isValue(arguments.value(i + 1));
         else if (!isAddition && std::ranges::none_of(kServerOptions, isArgument))
             return argument.isEmpty() ? QStringLiteral("''") : argument;
     }

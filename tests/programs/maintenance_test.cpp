@@ -310,6 +310,7 @@ TEST(Maintenance, LooksAtFiltersClientsAndApps)
     const auto second = HasSubstr("Filter ID: 13");
     EXPECT_THAT(system.runTwice({"-af"}), AllOf(lab, second));
     EXPECT_THAT(ztxserver({"-af", "word"}), AllOf(lab, second));
+    EXPECT_THAT(ztxserver({"-af", "-1"}), AllOf(lab, second));
     EXPECT_THAT(ztxserver({"-af", "12"}), AllOf(lab, Not(second)));
     EXPECT_THAT(system.runTwice({"-sf"}), AllOf(lab, Not(second)));
     EXPECT_THAT(system.runTwice({"-clientIdentifiers"}),

@@ -149,6 +149,7 @@ TEST(ZtxServerOptions, AnswersItsInformationalOptions)
         {{"-m", "-force"}, false, 1, "it doesn't know the argument -force"},
         {{"-restore", "7", "8", "-force"}, false, 1, "it doesn't know the argument 8"},
         {{"-v", "-p", "-af", "x"}, false, 0, ""},
+        {{"-v", "-p", "-sf", "-1"}, false, 0, ""},
     };
     for (const auto& c : cases) {
         const Sandbox sandbox;
