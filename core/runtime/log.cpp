@@ -91,6 +91,12 @@ int logLevel()
 
 void logMessage(int level, const QString& message)
 {
+    if (isLogLevelEnabled(level))
+        logInFull(level, shortened(message));
+}
+
+void logInFull(int level, const QString& message)
+{
     if (!isLogLevelEnabled(level))
         return;
     const QThread* thread = QThread::currentThread();
@@ -98,7 +104,7 @@ void logMessage(int level, const QString& message)
         fillText("%1|%2|%3|%4|%5\n",
                  QDateTime::currentDateTime().toString(QStringLiteral("yyyy-MM-dd h:mm:ss.zzz")),
                  thread ? thread->objectName() : QString(), levelWord(level), tag,
-                 onIndentedLines(shortened(message)))
+                 onIndentedLines(message))
             .toUtf8();
     // Once a process has a log, its errors go to standard error besides: the service manager shows
     // them to whoever asks why a service is deaf.

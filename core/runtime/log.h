@@ -45,6 +45,9 @@ void logMessage(int level, const char* pattern, const Values&... values)
         logMessage(level, fillText(pattern, values...));
 }
 
+// Past the cut that keeps what peers send from filling the log: for commands that print something.
+void logInFull(int level, const QString& message);
+
 // Called once a process, right after its paths are known. An empty path opens no file; `echo` also
 // writes each line to standard output; `processTag` is the fourth field of every line.
 void setupLogging(const QString& path, int level, bool echo, const QByteArray& processTag);

@@ -58,8 +58,8 @@ int listSmartFilters(std::optional<quint32> wantedId, bool ofServer)
         if (wantedId && filter.id != *wantedId)
             continue;
         const RulePtr rule = deserializeSmartGroupDefinition(filter.filter_data);
-        logMessage(kLogInfo, "Filter ID: %1, description: %2", filter.id,
-                   rule ? rule->toString() : QString());
+        logInFull(kLogInfo, fillText("Filter ID: %1, description: %2", filter.id,
+                                     rule ? rule->toString() : QString()));
     }
     return kDone;
 }
@@ -204,10 +204,10 @@ int printIosProperties(const Call&)
     }
     for (const auto& [id, app] : apps) {
         const DB_FilesetRevision* revision = app.defaultRevision();
-        logMessage(
-            kLogInfo, "Fileset ID: %1, name: %2, comment: %3\r\nProperties: '%4'", id, app.name,
-            app.comment,
-            QString::fromUtf8(variantToPlistXml(revision ? revision->properties : PropertyMap())));
+        logInFull(kLogInfo,
+                  fillText("Fileset ID: %1, name: %2, comment: %3\nProperties: '%4'", id, app.name,
+                           app.comment,
+                           variantToPlistXml(revision ? revision->properties : PropertyMap())));
     }
     return kDone;
 }

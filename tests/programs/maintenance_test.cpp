@@ -295,15 +295,18 @@ TEST(Maintenance, LooksAtFiltersClientsAndApps)
     Installation system;
     const quint32 app = makeFileset(system.database, "Maps", 99, 25);
     makeFileset(system.database, "Desktop");
+    const QString longText(70'000, 'x'); // a server's log would cut it
     system.database.run(
-        smartGroup(12, allOf({rule("client_name", "begins", "LAB")})) + kPublishFilters +
-        smartGroup(13, "{damaged") + desktopClient(1, "twin") + desktopClient(2, "other twin") +
-        desktopClient(3, "sound") +
-        fillText("UPDATE admin.user SET unique_machine_id = 'same' WHERE ucg_id < 3;"
-                 "UPDATE admin.user_clone_group SET id = 112 WHERE id = 12;"
-                 "UPDATE admin.smart_filter SET ucg_id = 112 WHERE id = 12;"
-                 "UPDATE admin.fileset_revision SET properties_xml = '%1'",
-                 QString(variantToPlistXml({{{"iosApplicationId", 5}}}))));
+        smartGroup(12, allOf({rule("client_name", "is", longText),
+                              rule("client_name", "begins", "LAB")})) +
+        kPublishFilters + smartGroup(13, "{damaged") + desktopClient(1, "twin") +
+        desktopClient(2, "other twin") + desktopClient(3, "sound") +
+        fillText(
+            "UPDATE admin.user SET unique_machine_id = 'same' WHERE ucg_id < 3;"
+            "UPDATE admin.user_clone_group SET id = 112 WHERE id = 12;"
+            "UPDATE admin.smart_filter SET ucg_id = 112 WHERE id = 12;"
+            "UPDATE admin.fileset_revision SET properties_xml = '%1'",
+            QString(variantToPlistXml({{{"description", longText}, {"iosApplicationId", 5}}}))));
 
     const auto lab =
         AllOf(HasSubstr("Filter ID: 12, description: Logical"), HasSubstr("value=LAB"));
@@ -317,6 +320,7 @@ TEST(Maintenance, LooksAtFiltersClientsAndApps)
                 AllOf(HasSubstr("other twin"), Not(HasSubstr("sound"))));
     EXPECT_THAT(system.runTwice({"-iosProperties"}),
                 AllOf(HasSubstr(fillText("Fileset ID: %1, name: Maps", app).toStdString()),
+                      HasSubstr("comment: \n\tProperties: '<?xml"),
                       HasSubstr("<key>iosApplicationId</key>"), Not(HasSubstr("Desktop"))));
     EXPECT_THAT(system.runTwice({"-resetInventory"}), HasSubstr("Inventory flag reset"));
     EXPECT_EQ(system.database.read("SELECT sum(needs_inventory_client) FROM admin.user"), "3");
