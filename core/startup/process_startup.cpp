@@ -92,13 +92,6 @@ void initMetaTypesAndNetworkLayer(bool installMessageHandler)
     QNetworkProxyFactory::setUseSystemConfiguration(false);
 }
 
-void openProgramLog(const QString& path, bool echo, const char* tag)
-{
-    // The file may rotate as soon as it is opened; nothing that this says is written yet.
-    applyLogLimitsFromEnvironment();
-    setupLogging(path, kLogInfo, echo, tag);
-}
-
 void logLaunch()
 {
     checkLogLevelFile();

@@ -13,9 +13,6 @@ void startProgram(const QString& name);
 // on; listeners choose for themselves what they ask of a client.
 void initMetaTypesAndNetworkLayer(bool installMessageHandler);
 
-// Once the .env file has been read, so that the limits below hold from the beginning.
-void openProgramLog(const QString& path, bool echo, const char* tag);
-
 // The first lines of a program's log, at the level that the level file asks for.
 void logLaunch();
 void logPlatformBanner();

@@ -56,7 +56,7 @@ int main(int argc, char** argv)
     }
     loadDotEnv(true, serverPaths().dotEnvFile.toUtf8());
     QDir::setCurrent(serverPaths().dataFolder);
-    openProgramLog(serverPaths().ldapLog, options.consoleLog, "root");
+    setupLogging(serverPaths().ldapLog, kLogInfo, options.consoleLog, "root");
     logLaunch();
     logPlatformBanner();
 

@@ -25,7 +25,7 @@ int run(QCoreApplication& application)
     if (!initServerPaths(defaultServerBasePath()))
         throw std::runtime_error("Cannot correctly determine configuration paths");
     loadDotEnv(true, serverPaths().dotEnvFile.toUtf8());
-    openProgramLog(serverPaths().filesetsLog, true, "root");
+    setupLogging(serverPaths().filesetsLog, kLogInfo, true, "root");
     logPlatformBanner();
     logMessage(kLogDebug, "Setting up signal handlers");
     endOnTerminationSignals();

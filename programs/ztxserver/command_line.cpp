@@ -6,7 +6,6 @@
 #include "runtime/paths.h"
 #include "runtime/process/dot_env.h"
 #include "runtime/version.h"
-#include "startup/process_startup.h"
 
 #include <QFileInfo>
 #include <QStringList>
@@ -94,7 +93,7 @@ QString foreignArgument(const OneShotCommand& command, const QStringList& argume
 
 int runOneShot(const OneShotCommand& command, const QStringList& arguments, const QString& value)
 {
-    openProgramLog(serverPaths().otherLog, true, "root");
+    setupLogging(serverPaths().otherLog, kLogInfo, true, "root");
     if (const QString foreign = foreignArgument(command, arguments); !foreign.isEmpty()) {
         logMessage(kLogFatal, "%1 does nothing: it doesn't know the argument %2", command.option,
                    foreign);

@@ -22,14 +22,14 @@ namespace {
 void openLog(const ServerOptions& options)
 {
     const ServerPaths& paths = serverPaths();
-    switch (options.mode) {
-    case ServerOptions::Mode::Admin:
-        return openProgramLog(paths.adminLog, options.verbose, "ADM");
-    case ServerOptions::Mode::Server:
-        return openProgramLog(paths.serverLog, options.verbose, "SRV");
-    case ServerOptions::Mode::None:
-        return openProgramLog(paths.otherLog, options.verbose, "root");
-    }
+    if (options.mode == ServerOptions::Mode::None)
+        return setupLogging(paths.otherLog, kLogInfo, options.verbose, "root");
+    // The file may rotate as soon as it is opened; nothing that this says is written yet.
+    applyLogLimitsFromEnvironment();
+    if (options.mode == ServerOptions::Mode::Admin)
+        setupLogging(paths.adminLog, kLogInfo, options.verbose, "ADM");
+    else
+        setupLogging(paths.serverLog, kLogInfo, options.verbose, "SRV");
 }
 
 int run(ZTServerApplication& application, int argc, char** argv)

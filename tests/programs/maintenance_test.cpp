@@ -6,6 +6,7 @@
 #include "filesets/store/fileset_paths.h"
 #include "filesets/store/store_files.h"
 #include "runtime/db/transaction.h"
+#include "runtime/log.h"
 #include "runtime/text.h"
 #include "support/database_keys.h"
 #include "support/filesets.h"
@@ -292,6 +293,7 @@ TEST(Maintenance, LooksAtFiltersClientsAndApps)
 {
     if (!inOwnFolders())
         return;
+    qputenv("MAX_LOG_FILE_SIZE", "1"); // of the servers' own logs
     Installation system;
     const quint32 app = makeFileset(system.database, "Maps", 99, 25);
     makeFileset(system.database, "Desktop");
@@ -325,6 +327,7 @@ TEST(Maintenance, LooksAtFiltersClientsAndApps)
     EXPECT_THAT(system.runTwice({"-resetInventory"}), HasSubstr("Inventory flag reset"));
     EXPECT_EQ(system.database.read("SELECT sum(needs_inventory_client) FROM admin.user"), "3");
     EXPECT_FALSE(QFile::exists(serverPaths().adminPidFile));
+    EXPECT_FALSE(QFile::exists(rotatedLogFileName(serverPaths().otherLog, 1)));
 
     system.database.run("DROP FUNCTION admin.reset_ldap_extract_tmp_number_fountain");
     for (const char* command : {"-F", "-m", "-af 1", "-sf 1", "-restore 1", "-resetInventory",
