@@ -72,14 +72,8 @@ ApplicationController::~ApplicationController()
     m_requestThread.wait();
     if (m_syncThread)
         recordEndOfSync();
-    try {
-        // Anything but Idle is work for the next start; so is a request that is still waiting.
-        m_record.writeWhatWasHeldBack(__func__);
-        if (SyncProgress::fromJson(m_record.read().value).status == Status::Idle)
-            m_record.write({m_runAgain ? Status::Running : Status::Stopped, 0}, __func__);
-    } catch (const std::exception&) {
-        // Without the bus the record stays as it is.
-    }
+    // The next start syncs in any case, and what has failed may have been corrected by then.
+    m_record.write({Status::Stopped, 0}, __func__);
 }
 
 void ApplicationController::loadRevisions()
@@ -282,9 +276,8 @@ void ApplicationController::recordEndOfSync()
     m_syncThread->wait();
     m_syncThread.reset();
     const bool hasSucceeded = m_hasSucceeded;
-    // The next start goes on with it. Only an attempt that failed or crashed counts.
     if (!hasSucceeded && isQuitRequested())
-        return m_record.write({Status::Running, m_attempt - 1}, __func__);
+        return; // cut off, which is no failure
     // What the store lacks is no reason to leave out the next model update, which may bring it.
     m_record.write(hasSucceeded ? SyncProgress()
                                 : SyncProgress{Status::Failed, m_isStoreReady ? m_attempt : 0},

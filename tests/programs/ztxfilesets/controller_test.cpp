@@ -125,16 +125,35 @@ TEST(Controller, RunsOneSyncAtATimeAndGivesUpAfterThreeFailures)
     EXPECT_TRUE(service.logs("failed/crashed maximum number of times; will not retry"));
     EXPECT_TRUE(bus.hears({kSucceeded, kSucceeded, kFailed, kFailed, kFailed}));
     EXPECT_EQ(service.sync->runs, 5);
-    service.stop();
-    EXPECT_EQ(bus.record(), progress(2, 3));
 
+    service.stop();
+    EXPECT_EQ(bus.record(), progress(4, 0));
+    bus.setRecord(progress(2, 3)); // as a crash leaves it
     service.sync->fails = false;
     service.start({.retryCheck = 50ms, .restAfterFailure = 500ms});
     EXPECT_TRUE(bus.recordBecomes(0, 0));
     EXPECT_TRUE(service.logs(R"(The last status was {"retryCount":3,"status":2}, resetting)"));
-    service.stop();
-    EXPECT_EQ(bus.record(), progress(4, 0));
     EXPECT_EQ(service.sync->runs, 6);
+}
+
+TEST(Controller, SyncsAfterARestartWhateverHasFailedBefore)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    Service service;
+    ServiceBus bus;
+    publishRevision(12, 3, {});
+    service.sync->fails = true;
+    service.start();
+    for (int attempt = 1; attempt <= 3; ++attempt) {
+        EXPECT_TRUE(bus.recordBecomes(2, attempt));
+        bus.announceModelUpdate();
+    }
+    EXPECT_TRUE(service.logs("failed/crashed maximum number of times; will not retry"));
+    service.stop();
+    service.sync->fails = false; // somebody has corrected the keys
+    service.start();
+    EXPECT_TRUE(bus.hears({kFailed, kFailed, kFailed, kSucceeded}));
 }
 
 TEST(Controller, FollowsNoticesWithoutEndOnlyWhenTheStoreHasChanged)
@@ -203,7 +222,7 @@ TEST(Controller, DoesNotCountAnAttemptThatTheEndHasCutOff)
     requestQuit();
     service.sync->release();
     service.stop();
-    EXPECT_EQ(bus.record(), progress(1, 2));
+    EXPECT_EQ(bus.record(), progress(4, 0));
 }
 
 TEST(Controller, SyncsEveryModelUpdateWhileTheStoreLacksAFile)

@@ -309,7 +309,7 @@ TEST(FilesetService, CompletesASyncThatWasCutOff)
             service.signal(signal);
             EXPECT_EQ(service.waitForEnd(), signal == SIGKILL ? -SIGKILL : 0);
         }
-        EXPECT_EQ(bus.record(), progress(1, signal == SIGKILL ? 1 : 0));
+        EXPECT_EQ(bus.record(), signal == SIGKILL ? progress(1, 1) : progress(4, 0));
         relay.removeRule();
         FilesetService service;
         EXPECT_TRUE(bus.hears({kSucceeded}));
