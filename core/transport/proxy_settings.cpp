@@ -31,9 +31,15 @@ bool isHttpProxy(const QNetworkProxy& proxy)
            proxy.type() == QNetworkProxy::FtpCachingProxy;
 }
 
+// Consoles save them through ztxserver, for the other programs as well.
 QByteArray storedProxyConfig()
 {
-    return openApplicationSettings()->value(setting_keys::kProxyConfig).toByteArray();
+    const QVariant own = openApplicationSettings()->value(setting_keys::kProxyConfig);
+    if (own.isValid())
+        return own.toByteArray();
+    return createSettings(QSettings::SystemScope, "zephtor", "ztxserver")
+        ->value(setting_keys::kProxyConfig)
+        .toByteArray();
 }
 
 gpb_server::ProxyAuthentications parse(const QByteArray& bytes, bool* parsed = nullptr)

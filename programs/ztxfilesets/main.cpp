@@ -39,7 +39,7 @@ int run(QCoreApplication& application)
     }
     logMessage(kLogInfo, "Initializing remote storage...");
     ZT::setDatabaseMgrClassName(QStringLiteral("filesets"));
-    applyNetworkProxySettings(); // for the revocation lists; the bucket is reached directly
+    applyNetworkProxySettings(); // the connection to the bucket asks for them once
     const UnfinishedWork work(QStringLiteral("the sync, or an answer to a device"));
     SyncManager syncManager;
     msg::nats::MessagingController bus(nullptr);

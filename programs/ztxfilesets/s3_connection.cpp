@@ -1,8 +1,10 @@
 #include "ztxfilesets/s3_connection.h"
 
+#include "runtime/log.h"
 #include "runtime/quit_flag.h"
 
 #include <QHostAddress>
+#include <QNetworkProxyFactory>
 #include <QUrl>
 #include <QXmlStreamReader>
 
@@ -30,6 +32,7 @@ constexpr char kRegion[] = "auto";
 constexpr int kEventLoops = 4;
 constexpr size_t kLargestAnswer = 32 << 20; // a page of a listing has about one MiB at most
 constexpr std::chrono::duration<uint32_t> kLongestSilence = 10min;
+constexpr int kStallsInTunnel = 20; // for all tries together
 constexpr auto kQuitCheck = 100ms;
 // A request that pauses before its next try notices a cancellation only afterwards.
 constexpr auto kLongestFarewell = 1s;
@@ -81,6 +84,24 @@ std::string requireEnv(const char* name)
     if (value.empty())
         throw std::runtime_error(std::string("Environment variable not set: ") + name);
     return value;
+}
+
+// The proxy that Qt takes for its own requests, but for SOCKS, which the library doesn't speak; one
+// without a host means none. So does an entry in `no_proxy` for the endpoint's host, or for the
+// bucket's below it: neither covers the other.
+QNetworkProxy proxyFor(const QUrl& endpoint, const QUrl& bucket)
+{
+    QNetworkProxy chosen;
+    for (const QUrl& url : {endpoint, bucket}) {
+        const auto offered = QNetworkProxyFactory::proxyForQuery(QNetworkProxyQuery(url));
+        const auto usable = std::ranges::find_if(offered, [](const QNetworkProxy& proxy) {
+            return proxy.type() != QNetworkProxy::Socks5Proxy;
+        });
+        if (usable == offered.end() || usable->hostName().isEmpty())
+            return QNetworkProxy::NoProxy;
+        chosen = *usable;
+    }
+    return chosen;
 }
 
 S3Answer libraryFailure(int code)
@@ -231,6 +252,8 @@ struct S3Connection::Private {
     Handle<aws_credentials_provider, aws_credentials_provider_release> credentials;
     aws_signing_config_aws signing{};
     Handle<aws_s3_client, aws_s3_client_release> client, patientClient;
+    // Only for requests that go through a proxy's tunnel: there the library itself gives none up.
+    std::optional<std::chrono::seconds> longestInTunnel;
 };
 
 S3Connection::S3Connection(const S3Settings& settings, std::chrono::seconds longestStall)
@@ -277,8 +300,24 @@ S3Connection::S3Connection(const S3Settings& settings, std::chrono::seconds long
     const Handle<aws_client_bootstrap, aws_client_bootstrap_release> bootstrap(
         required(aws_client_bootstrap_new(allocator(), &starting)));
 
-    proxy_env_var_settings noProxy{};
-    noProxy.env_var_type = AWS_HPEV_DISABLE;
+    const QNetworkProxy proxy = proxyFor(url, QUrl(QString::fromStdString(d->origin)));
+    const std::string proxyHost = proxy.hostName().toStdString();
+    const std::string proxyUser = proxy.user().toStdString();
+    const std::string proxyPassword = proxy.password().toStdString();
+    aws_http_proxy_options throughProxy{};
+    throughProxy.host = cursor(proxyHost);
+    throughProxy.port = proxy.port();
+    throughProxy.auth_type = proxyUser.empty() ? AWS_HPAT_NONE : AWS_HPAT_BASIC;
+    throughProxy.auth_username = cursor(proxyUser);
+    throughProxy.auth_password = cursor(proxyPassword);
+    if (!proxyHost.empty()) {
+        logMessage(kLogInfo, "The bucket is reached through the proxy %1:%2", proxyHost,
+                   proxy.port());
+        if (isSecure)
+            d->longestInTunnel = kStallsInTunnel * longestStall;
+    }
+    proxy_env_var_settings fromEnvironment{};
+    fromEnvironment.env_var_type = AWS_HPEV_DISABLE; // it knows no exceptions
     aws_http_connection_monitoring_options slowest{};
     slowest.minimum_throughput_bytes_per_second = 100'000;
     slowest.allowable_throughput_failure_interval_seconds = uint32_t(longestStall.count());
@@ -287,7 +326,8 @@ S3Connection::S3Connection(const S3Settings& settings, std::chrono::seconds long
     config.client_bootstrap = bootstrap.get();
     config.tls_mode = isSecure ? AWS_MR_TLS_ENABLED : AWS_MR_TLS_DISABLED;
     config.signing_config = &d->signing;
-    config.proxy_ev_settings = &noProxy;
+    config.proxy_options = proxyHost.empty() ? nullptr : &throughProxy;
+    config.proxy_ev_settings = &fromEnvironment;
     config.connect_timeout_ms = 3000;
     config.monitoring_options = &slowest;
     d->client.reset(required(aws_s3_client_new(allocator(), &config)));
@@ -346,15 +386,20 @@ S3Answer S3Connection::send(const S3Request& request) const
                                         &options));
     if (running) {
         // The library's own tries count together. A store that sends blanks is still at work.
-        const auto end = std::chrono::steady_clock::now() + 3 * kLongestSilence;
+        const auto longest = request.mayTakeLong ? 3 * kLongestSilence : d->longestInTunnel;
+        const auto end = std::chrono::steady_clock::now() + longest.value_or(0s);
         while (finished.wait_for(kQuitCheck) != std::future_status::ready && !isQuitRequested() &&
-               !(request.mayTakeLong && std::chrono::steady_clock::now() > end)) {
+               !(longest && std::chrono::steady_clock::now() > end)) {
         }
         if (finished.wait_for(0s) != std::future_status::ready)
             aws_s3_meta_request_cancel(running.get());
         running.reset();
+        // While a request still waits for its tunnel, it can't be cancelled.
+        const auto isStuck = [&] {
+            return d->longestInTunnel && finished.wait_for(0s) != std::future_status::ready;
+        };
         while (over.wait_for(kLongestFarewell) != std::future_status::ready) {
-            if (isQuitRequested())
+            if (isQuitRequested() || isStuck())
                 return libraryFailure(AWS_ERROR_S3_CANCELED);
         }
     } else {

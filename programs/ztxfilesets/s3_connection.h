@@ -4,6 +4,10 @@
 // A request is tried up to six times. It fails when no connection is made within 3 seconds, or less
 // than 100,000 bytes a second flow for 30, where waiting for an answer counts as well; the quit
 // flag ends it at once.
+//
+// The process's proxies hold for the bucket too, as they are when the connection is made. Nothing
+// measures the flow through the tunnel that a proxy gives to an https address: there a request has
+// ten minutes.
 #pragma once
 
 #include <QString>
@@ -30,7 +34,7 @@ struct S3Request {
     std::string key = {}; // empty for the bucket itself
     std::map<std::string, std::string> query = {};
     std::map<std::string, std::string> headers = {};
-    std::string* body = nullptr; // as it was afterwards, unless the process is ending
+    std::string* body = nullptr; // as it was afterwards, unless the answer is AWS_ERROR_S3_CANCELED
     bool withCrc32 = false;
     std::string destination = {}; // a file for the object, which may then be of any size
     bool mayTakeLong = false;     // the answer may come after ten minutes of silence

@@ -2,8 +2,8 @@
 
 #include "rest/rest_client.h"
 #include "runtime/log.h"
+#include "support/guarded_proxy.h"
 #include "support/locations.h"
-#include "support/wait_for.h"
 
 #include <QFile>
 #include <QProcess>
@@ -20,7 +20,7 @@ using gpb_server::ProxyAuthentications;
 
 namespace {
 
-constexpr char kPassword[] = "open-sesame";
+constexpr const char* kPassword = GuardedProxy::kPassword;
 
 void add(ProxyAuthentications& list, ProxyAuthentication::ProxyProtocol protocol, const char* host,
          int port, const char* user)
@@ -48,30 +48,9 @@ protected:
             });
         });
 
-        QTcpServer freePort;
-        ASSERT_TRUE(freePort.listen(QHostAddress::LocalHost));
-        port = freePort.serverPort();
-        freePort.close();
         // The proxy hands every request to the web server: Qt asks no proxy about local hosts.
-        write("tinyproxy.conf",
-              QString("Port %1\nListen 127.0.0.1\nBasicAuth admin %2\nUpstream http 127.0.0.1:%3\n")
-                  .arg(port)
-                  .arg(kPassword)
-                  .arg(webServer.serverPort())
-                  .toUtf8());
-        proxy.start("tinyproxy", {"-d", "-c", folder.filePath("tinyproxy.conf")});
-        ASSERT_TRUE(waitFor([this] {
-            QTcpSocket socket;
-            socket.connectToHost(QHostAddress::LocalHost, port);
-            return socket.waitForConnected(100);
-        }));
+        proxy.emplace("Upstream http 127.0.0.1:" + QByteArray::number(webServer.serverPort()));
         writeKey('k');
-    }
-
-    ~PasswordProtectedProxy() override
-    {
-        proxy.kill();
-        proxy.waitForFinished();
     }
 
     void write(const QString& name, const QByteArray& content)
@@ -94,9 +73,9 @@ protected:
         QProcess process;
         QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
         environment.insert("XDG_CONFIG_HOME", folder.path());
-        environment.insert("http_proxy", QString("http://127.0.0.1:%1").arg(port));
+        environment.insert("http_proxy", QString("http://127.0.0.1:%1").arg(proxy->port));
         environment.insert("no_proxy", "");
-        environment.insert("PROXY_PORT", QString::number(port));
+        environment.insert("PROXY_PORT", QString::number(proxy->port));
         process.setProcessEnvironment(environment);
         process.start(sourcePath("tools/sandbox"),
                       {folder.path(), QCoreApplication::applicationFilePath(),
@@ -107,8 +86,7 @@ protected:
 
     QTemporaryDir folder;
     QTcpServer webServer;
-    QProcess proxy;
-    quint16 port = 0;
+    std::optional<GuardedProxy> proxy;
 };
 
 } // namespace

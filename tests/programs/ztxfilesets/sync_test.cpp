@@ -2,8 +2,11 @@
 
 #include "runtime/log.h"
 #include "runtime/quit_flag.h"
+#include "support/database_keys.h"
+#include "support/guarded_proxy.h"
 #include "support/object_storage.h"
 #include "support/own_folders.h"
+#include "transport/proxy_settings.h"
 #include "ztxfilesets/multipart_upload.h"
 #include "ztxfilesets/sync_manager.h"
 
@@ -137,11 +140,50 @@ protected:
     FileContents files{{1, noise(100'000, 1)}, {2, "two"}, {3, ""}};
 };
 
+// Names for the bucket's host on this machine, for /etc/hosts.
+QString writeHosts(const QString& host)
+{
+    const QString path = installRootPath() + "/hosts";
+    writeStoreFile(path, "127.0.0.1 " + host.toUtf8() + "\n");
+    return path;
+}
+
+QString writeCertificate(const QString& host)
+{
+    const QString path = installRootPath() + "/s3.pem";
+    writeStoreFile(path, device::output("openssl", {"req", "-x509", "-newkey", "rsa:2048", "-nodes",
+                                                    "-keyout", "-", "-subj", "/CN=" + host,
+                                                    "-addext", "subjectAltName=DNS:" + host}));
+    return path;
+}
+
+void trustOnly(const QString& pem)
+{
+    device::output("mount", {"-t", "tmpfs", "none", "/etc/ssl/certs"});
+    QFile::copy(pem, "/etc/ssl/certs/ca-certificates.crt");
+}
+
 void writeContainerAnew(quint32 revision)
 {
     QByteArray container = readFileContents(containerInStore(revision));
     container[offsetof(FilesetContainerHeader, isDefault)] ^= 1;
     writeStoreFile(containerInStore(revision), container);
+}
+
+void saveInConsole(const GuardedProxy& proxy)
+{
+    useDatabaseKey('k');
+    gpb_server::ProxyAuthentications saved;
+    gpb_server::ProxyAuthentication& one = *saved.add_authentications();
+    one.set_protocol(gpb_server::ProxyAuthentication::HTTPProtocol);
+    one.set_hostname("127.0.0.1");
+    one.set_port(proxy.port);
+    one.set_username(proxy.kUser);
+    one.set_password(proxy.kPassword);
+    const QString name = QCoreApplication::applicationName();
+    QCoreApplication::setApplicationName("ztxserver");
+    EXPECT_TRUE(storeProxyConfig(saved));
+    QCoreApplication::setApplicationName(name);
 }
 
 const char kOneError[] = "The sync had 1 errors (see above).";
@@ -779,12 +821,8 @@ TEST_F(Sync, ReachesABucketBeforeTheHostNameIfTheSystemTrustsIt)
     if (!begin())
         return;
     const QString host = QString::fromStdString(settings.bucket) + ".s3.localhost";
-    const QString hosts = installRootPath() + "/hosts", pem = installRootPath() + "/s3.pem";
-    writeStoreFile(hosts, "127.0.0.1 " + host.toUtf8() + "\n");
-    device::output("mount", {"--bind", hosts, "/etc/hosts"});
-    writeStoreFile(pem, device::output("openssl", {"req", "-x509", "-newkey", "rsa:2048", "-nodes",
-                                                   "-keyout", "-", "-subj", "/CN=" + host,
-                                                   "-addext", "subjectAltName=DNS:" + host}));
+    const QString pem = writeCertificate(host);
+    device::output("mount", {"--bind", writeHosts(host), "/etc/hosts"});
     relay = std::make_unique<Relay>(settings, QStringList{pem});
     relay->settings.endpoint.replace(0, 16, "https://s3.localhost");
     const S3Connection mistrusting(relay->settings);
@@ -792,9 +830,8 @@ TEST_F(Sync, ReachesABucketBeforeTheHostNameIfTheSystemTrustsIt)
         return mistrusting.send({"GetBucketLocation", "GET", {}, {{"location", ""}}});
     });
 
-    device::output("mount", {"-t", "tmpfs", "none", "/etc/ssl/certs"});
     const auto quit = qScopeGuard(requestQuit);
-    QFile::copy(pem, "/etc/ssl/certs/ca-certificates.crt");
+    trustOnly(pem);
     restart();
     publishRevision(12, 3, files);
     ASSERT_EQ(sync(), "");
@@ -805,6 +842,58 @@ TEST_F(Sync, ReachesABucketBeforeTheHostNameIfTheSystemTrustsIt)
     EXPECT_EQ(refused.wait_for(20s), std::future_status::ready);
     EXPECT_TRUE(refused.get().failed());
     EXPECT_THAT(relay->requests("location"), IsEmpty());
+}
+
+TEST_F(Sync, ReachesABucketThroughTheProxyOfEverythingElse)
+{
+    if (!begin())
+        return;
+    const QString host = QString::fromStdString(settings.bucket) + ".s3.localhost";
+    const QString hosts = writeHosts(host), pem = writeCertificate(host);
+    trustOnly(pem);
+    std::optional<GuardedProxy> proxy(std::in_place, "", hosts);
+    for (const char* name : {"http_proxy", "https_proxy"})
+        qputenv(name, "http://127.0.0.1:" + QByteArray::number(proxy->port));
+    qunsetenv("no_proxy");
+    saveInConsole(*proxy);
+    setLogLevel(kLogTrace);
+    applyNetworkProxySettings();
+
+    quint32 version = 0;
+    const auto reaches = [&](const char* scheme, const QStringList& certificate) {
+        SCOPED_TRACE(scheme);
+        relay = std::make_unique<Relay>(settings, certificate);
+        relay->settings.endpoint.replace(0, 16, scheme + std::string("://s3.localhost"));
+        restart();
+        publishRevision(12, ++version, files);
+        EXPECT_EQ(sync(), "");
+        EXPECT_TRUE(keys().contains("ZT12-" + std::to_string(version) + ".container"));
+    };
+    reaches("http", {});
+    reaches("https", {pem});
+    EXPECT_FALSE(log().contains(GuardedProxy::kPassword));
+
+    // Neither a silent bucket nor a silent proxy holds a sync up for ever.
+    const S3Connection hasty(relay->settings, 1s), other(relay->settings, 1s);
+    const auto fails = [](const S3Connection& connection) {
+        return connection.send({"GetBucketLocation", "GET", {}, {{"location", ""}}}).failed();
+    };
+    relay->setRule({{"match", "location"}, {"hold", true}});
+    auto held = std::async(std::launch::async, [&] { return fails(hasty); });
+    EXPECT_TRUE(waitFor([&] { return !relay->requests("location").isEmpty(); }));
+    proxy->signal(SIGSTOP);
+    EXPECT_TRUE(fails(other));
+    EXPECT_TRUE(held.get());
+    proxy->signal(SIGCONT);
+    relay->removeRule();
+    EXPECT_FALSE(fails(other));
+
+    proxy.reset();
+    device::output("mount", {"--bind", hosts, "/etc/hosts"});
+    for (const char* exception : {"s3.localhost", ".s3.localhost"}) {
+        qputenv("no_proxy", exception);
+        reaches("https", {pem});
+    }
 }
 
 TEST_F(Sync, RenewsAddressesBeforeTheyEnd)
