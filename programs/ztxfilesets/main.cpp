@@ -5,7 +5,6 @@
 
 #include "messaging/feature_flags.h"
 #include "rest/last_requests.h"
-#include "runtime/db/database_mgr.h"
 #include "runtime/log.h"
 #include "runtime/paths.h"
 #include "runtime/process/crash_handler.h"
@@ -38,7 +37,6 @@ int run(QCoreApplication& application)
         return QCoreApplication::exec();
     }
     logMessage(kLogInfo, "Initializing remote storage...");
-    ZT::setDatabaseMgrClassName(QStringLiteral("filesets"));
     applyNetworkProxySettings(); // the connection to the bucket asks for them once
     const UnfinishedWork work(QStringLiteral("the sync, or an answer to a device"));
     SyncManager syncManager;
