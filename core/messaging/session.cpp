@@ -52,7 +52,7 @@ NatsOptions createOptions(const QString& server, const ConnectionSettings& setti
         return nullptr;
     }
     NatsOptions options(created);
-    const QByteArray trusted = settings.ca + validCrlsPem();
+    const QByteArray trusted = settings.ca + '\n' + validCrlsPem(); // the file may end without one
 
     // Without the required ones a connection would reach a server that nobody has verified.
     const struct {

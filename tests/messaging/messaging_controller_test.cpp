@@ -6,6 +6,7 @@
 #include "support/captured_log.h"
 #include "support/nats_server.h"
 #include "support/wait_for.h"
+#include "transport/trust/revocation_store.h"
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
 #include <QSslSocket>
@@ -509,6 +510,23 @@ TEST(Messaging, RefusesAServerThatItCantVerify)
     configuration = server.configuration();
     configuration.set_expected_hostname("elsewhere");
     expectTlsFailure(configuration);
+}
+
+TEST(Messaging, TrustsACaWhoseFileEndsWithoutALineBreakBesideRevocationLists)
+{
+    NatsServer server;
+    setCrlDownload([&](const QUrl&) {
+        return CrlAnswer{server.ca().read("ca_for_clients.crl"), {}};
+    });
+    updateCaForClientsIfChanged({server.ca().certificate("ca_for_clients")});
+    ASSERT_FALSE(validCrlsPem().isEmpty());
+    auto configuration = server.configuration();
+    configuration.set_ca(server.ca().read("ca_for_clients.crt").trimmed().toStdString());
+    MessagingController controller(nullptr, NatsServer::quickIntervals());
+    controller.configureClientConnection(configuration);
+    EXPECT_TRUE(waitFor([&] { return controller.isConnected(); }));
+    setCrlDownload({});
+    replaceCaForClients({});
 }
 
 TEST(Messaging, StripsControlCodesFromTexts)
