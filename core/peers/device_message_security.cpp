@@ -19,6 +19,14 @@ DeviceMessageSecurityHandler::DeviceMessageSecurityHandler(MessagingController* 
     const gpb_server::NatsConfiguration configuration = controller->configuration();
     setCertificate(QByteArray::fromStdString(configuration.client_certificate()),
                    QByteArray::fromStdString(configuration.client_private_key()));
+    if (controller->isConnected()) {
+        try {
+            setServerKey(m_reader->get(nats_bucket::kRequestReplyPublicKey).value);
+        } catch (const std::logic_error& error) {
+            logMessage(kLogFatal, "DeviceMessageSecurityHandler::updateAESKey error: %1",
+                       error.what());
+        }
+    }
     m_reader->watch(nats_bucket::kRequestReplyPublicKey,
                     [this](const QByteArray&, const QByteArray& pem) { setServerKey(pem); });
 }

@@ -14,8 +14,8 @@ class MessagingController;
 
 class DeviceMessageSecurityHandler : public ClientMessageSecurityHandlerBase {
 public:
-    // With the key and certificate of the controller's configuration. From now on it follows the
-    // server's key.
+    // With the key and certificate of the controller's configuration, and the server's key: where
+    // there is a connection it waits for that. From now on it follows the server's key.
     explicit DeviceMessageSecurityHandler(MessagingController* controller);
     ~DeviceMessageSecurityHandler() override;
 

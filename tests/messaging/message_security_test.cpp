@@ -160,6 +160,12 @@ TEST_F(MessageSecurity, SignsUntilTheServersKeyIsPublishedAndEncryptsFromThenOn)
         return wasEncrypted;
     }));
 
+    // Who comes later says nothing in clear.
+    const auto late = bus.connect("console");
+    late->setSecurityHandler(std::make_unique<DeviceMessageSecurityHandler>(late.get()));
+    EXPECT_EQ(ask(*late, "first"), "first from 5 test-console");
+    EXPECT_TRUE(wasEncrypted);
+
     // Both sides follow a new key of the server's.
     host->configureClientConnection(bus.configuration("server"));
     ASSERT_TRUE(waitFor([&] { return !ask(*device, "new").startsWith("new from"); }));
