@@ -10,6 +10,7 @@
 #include "zephtor/zt_gpb/ZTServerMessages.pb.h"
 
 #include <QRandomGenerator>
+#include <QRegularExpression>
 
 namespace {
 
@@ -146,6 +147,10 @@ TEST(FileServer, SendsListsAndProperties)
     const auto socket = store.send("dLAF param1=2000"); // more than the socket holds unread
     socket->write(entry.repeated(2000));
     EXPECT_EQ(Store::finish(*socket), QByteArray("3456789").repeated(2000));
+    const QByteArray metrics =
+        RestClient::sendGet(QNetworkRequest(QUrl("http://127.0.0.1:21103/metrics"))).body;
+    const QRegularExpression received("\ntcp_received_bytes_total\\S* (\\d+)");
+    EXPECT_GE(received.match(metrics).captured(1).toInt(), 2000 * entry.size());
 
     const QString whole = fillText("dLAF file=%1:R:8 file=5:D:0 file=%2:D:%3 file=%1:D:9",
                                    store.small, store.large, store.largeContent.size());

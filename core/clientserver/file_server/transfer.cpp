@@ -3,6 +3,7 @@
 #include "clientserver/served_requests.h"
 #include "runtime/names/platforms.h"
 #include "transport/booster_writer.h"
+#include "transport/socket_monitoring.h"
 
 #include <QDeadlineTimer>
 #include <QFile>
@@ -54,6 +55,7 @@ QByteArray Transfer::read(quint64 size, int timesInMemory)
         if (bytes.size() / kPieceSize > pieces)
             deadline.setRemainingTime(kIoTimeoutMs);
     }
+    ZT::SocketMetrics::instance().received.increment(double(bytes.size()));
     if (quint64(bytes.size()) < size)
         socket.abort();
     return bytes;
