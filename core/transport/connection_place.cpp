@@ -41,6 +41,11 @@ void ConnectionPlace::endHandshake()
         m_entrance->endHandshake(m_address);
 }
 
+quint64 ConnectionPlace::servedAtPort() const
+{
+    return m_entrance ? m_entrance->served() : 0;
+}
+
 int ConnectionPlace::taken()
 {
     return places;

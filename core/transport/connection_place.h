@@ -18,6 +18,7 @@ public:
     ConnectionPlace& operator=(ConnectionPlace&&) = delete;
 
     void endHandshake();
+    quint64 servedAtPort() const; // 0 for one of no port
 
     static int taken();
 

@@ -117,6 +117,12 @@ bool Entrance::isFull(quint64 mostServed)
     return m_served >= mostServed;
 }
 
+quint64 Entrance::served() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_served;
+}
+
 void Entrance::endHandshake(quint64 address)
 {
     const std::lock_guard lock(m_mutex);

@@ -40,6 +40,7 @@ public:
 
     size_t waiting() const;
     bool isFull(quint64 mostServed);
+    quint64 served() const;
 
 private:
     friend ConnectionPlace;

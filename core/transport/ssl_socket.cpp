@@ -5,12 +5,14 @@
 #include "transport/farewell.h"
 #include "transport/io_threads.h"
 #include "transport/socket_monitoring.h"
+#include "transport/ssl_server.h"
 #include "transport/trust/tls_settings.h"
 
 #include <QCoreApplication>
 #include <QTimerEvent>
 
 #include <atomic>
+#include <limits>
 
 #include <fcntl.h>
 
@@ -134,11 +136,14 @@ bool SslSocket::takeShareOfCertificate()
     if (!m_functor || m_functor->mayHoldMany(certificate))
         return true;
     static auto* const connections = new PeerShares<QByteArray>;
+    const bool isHalfFree = m_place.servedAtPort() <= SslServer::instance().maxConnections() / 2;
     m_shareOfCertificate = connections->take(certificate.digest(QCryptographicHash::Sha256), 1,
-                                             kConnectionsPerCertificate);
+                                             isHalfFree ? std::numeric_limits<qint64>::max()
+                                                        : kConnectionsPerCertificate);
     if (!m_shareOfCertificate) {
         static LogThrottle throttle;
-        throttle.log(kLogWarn, "The certificate 0x%1 holds %2 connections, closing another from %3",
+        throttle.log(kLogWarn,
+                     "The certificate 0x%1 holds %2 connections or more, closing another from %3",
                      certificate.serialNumber().replace(":", ""), kConnectionsPerCertificate,
                      peerAddress().toString());
     }

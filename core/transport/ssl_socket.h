@@ -79,7 +79,8 @@ public:
     void setStaleCheck(bool on);
     bool staleCheck() const { return m_staleCheck; }
 
-    // After the handshake: false when the peer's certificate holds 64 connections already.
+    // After the handshake: false when the peer's certificate holds 64 connections already and
+    // others need the room, as its port serves half of SslServer::maxConnections().
     [[nodiscard]] bool takeShareOfCertificate();
 
     // Looks for no further request, and leaves the connection open.

@@ -17,6 +17,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <map>
 #include <mutex>
 
 namespace {
@@ -170,15 +171,20 @@ bool mayHaveAnother(const Pool& pool, const Downloader& downloader)
     if (downloader.certificate == 0)
         return true;
     const int all = static_cast<int>(pool.size);
-    int own = 0, boosters = 0, free = all;
+    std::map<quint64, int> held; // by certificate
+    int large = 0, free = all;   // of boosters, and what devices have beyond the sure ones
     for (const WorkerThread* worker : pool.workers) {
         if (!worker->isRunning())
             continue;
         --free;
-        own += worker->downloader().certificate == downloader.certificate;
-        boosters += worker->downloader().isBooster;
+        const Downloader& other = worker->downloader();
+        if (other.certificate != 0)
+            large += ++held[other.certificate] > kWorkersForSure || other.isBooster;
     }
-    return downloader.isBooster ? own < all / 2 && boosters < all / 4 * 3
+    if (free > all / 2)
+        return true;
+    const int own = held[downloader.certificate];
+    return downloader.isBooster ? own < all / 2 && large < all / 4 * 3
                                 : own < kWorkersForSure || own < free / 2;
 }
 

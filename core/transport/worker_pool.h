@@ -1,7 +1,8 @@
 // Downloads run for minutes: each gets a thread of its own, from a fixed number, and takes its
-// socket along. However slow some peers are, the others find workers: a device that has 16 of the
-// 128 gets another only while more than twice as many are free, a booster may have half of them,
-// and all boosters together three quarters.
+// socket along. While more than half of the 128 are free, whoever asks gets one. The other half is
+// shared, so that others find workers however slow some peers are: a device that has 16 gets
+// another only while more than twice as many are free, a booster may have half of all, and all
+// boosters together three quarters, less what devices have beyond 16.
 #pragma once
 
 #include "transport/ssl_socket.h"

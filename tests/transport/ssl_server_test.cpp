@@ -684,28 +684,36 @@ TEST_F(SslServerTest, lets_silent_strangers_delay_nobody)
 TEST_F(SslServerTest, limits_the_connections_of_one_certificate)
 {
     TlsServer::limitsCertificates = true;
+    ZT::socketTimes().firstData = 60'000;
+    SslServer::instance().setMaxConnections(200);
     TlsServer::ca().run({"issue", "other_device"});
     const TlsServer server(echo);
-    std::vector<std::unique_ptr<TlsPeer>> greedy;
-    const auto connect = [&](quint16 port) {
-        greedy.push_back(std::make_unique<TlsPeer>(port));
-        return waitFor([&] { return greedy.back()->socket().isEncrypted(); });
+    std::vector<std::unique_ptr<TlsPeer>> peers;
+    const auto isServed = [&](TlsPeer& peer) {
+        peer.send(requestBytes("ZBHB"));
+        return peer.read(32) == requestBytes("ZBHB");
     };
-    for (int i = 0; i < 64; ++i)
-        ASSERT_TRUE(connect(i % 2 ? server.port() : server.highPriorityPort()));
-    greedy.push_back(std::make_unique<TlsPeer>(server.port()));
-    EXPECT_TRUE(greedy.back()->isCutOff(5000));
-    TlsPeer other(server, "other_device");
-    other.send(requestBytes("ZBHB"));
-    EXPECT_EQ(other.read(32), requestBytes("ZBHB"));
-
-    greedy.front()->send(requestBytes("ZBHB"));
-    EXPECT_TRUE(greedy.front()->isCutOff());
-    TlsPeer next(server);
-    next.send(requestBytes("ZBHB"));
-    EXPECT_EQ(next.read(32), requestBytes("ZBHB"));
-    greedy.clear();
-    expectNobodyIsLeft();
+    const auto expectMost = [&](int count, quint16 port, const char* certificate) {
+        SCOPED_TRACE(certificate);
+        for (int i = 0; i < count; ++i) {
+            peers.push_back(std::make_unique<TlsPeer>(port, certificate));
+            ASSERT_TRUE(waitFor([&] { return peers.back()->socket().isEncrypted(); }));
+        }
+        TlsPeer refused(port, certificate);
+        EXPECT_TRUE(refused.isCutOff(5000));
+        EXPECT_TRUE(isServed(*peers.back()));
+        peers.pop_back();
+        EXPECT_TRUE(waitFor([&] {
+            TlsPeer next(port, certificate);
+            return isServed(next);
+        }));
+    };
+    for (const quint16 port : {server.port(), server.highPriorityPort()}) {
+        expectMost(100, port, "device"); // half of the places, while nobody else needs them
+        expectMost(64, port, "other_device");
+        peers.clear();
+        expectNobodyIsLeft();
+    }
     TlsServer::limitsCertificates = false;
 }
 

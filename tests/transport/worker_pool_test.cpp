@@ -190,8 +190,13 @@ TEST(WorkerPool, leaves_workers_to_others_however_much_one_asks_for)
     EXPECT_EQ(started(20, {8}), 16);
     end(kWorkers);
     ASSERT_TRUE(waitFor([] { return WorkerThreadPool::runningWorkerCount() == 0; }));
-    EXPECT_EQ(started(1, {7}), 1);
-    end(1);
+    const int most = started(kWorkers, {7});
+    EXPECT_EQ(most, 64);
+    EXPECT_EQ(started(1, {7}), 0);
+    const int ofBoosters = started(kWorkers, {1, true}) + started(kWorkers, {2, true});
+    const int ofOther = started(20, {8});
+    EXPECT_EQ(ofOther, 16);
+    end(most + ofBoosters + ofOther);
 }
 
 TEST(WorkerPool, lets_a_download_wait_for_a_free_worker)
@@ -215,7 +220,7 @@ TEST(WorkerPool, lets_a_download_wait_for_a_free_worker)
         peers.back()->send(requestBytes("dlFI", 'D'));
         return *peers.back();
     };
-    constexpr int kMost = kWorkers / 3 + 1; // for one certificate while nobody else downloads
+    constexpr int kMost = kWorkers / 2; // for one certificate while nobody else downloads
     for (int i = 0; i < kMost; ++i)
         ask();
     ASSERT_TRUE(waitFor([&] { return running == kMost; }));
