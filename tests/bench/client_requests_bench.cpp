@@ -271,8 +271,6 @@ TEST(ClientRequestsBench, OverTheMessageBus)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
         controller->setSecurityHandler(
             std::make_unique<msg::nats::DeviceMessageSecurityHandler>(controller.get()));
-        std::this_thread::sleep_for(
-            std::chrono::milliseconds(200)); // it looks for the server's key
         return [controller] {
             const msg::Message reply = controller->request(
                 {nats_subjects::kClientServerClientRequest, request, nullptr, {}}, 10'000);
