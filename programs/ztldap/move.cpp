@@ -81,11 +81,16 @@ void updateExtract(const ZT::DatabaseConnectionPtr& connection,
 
     const bool hadRows = query.execScalarInt("SELECT EXISTS (SELECT FROM admin.ldap_extract)::int");
     // Mostly nearly all rows are as they were. A changed one is deleted and comes anew. What a
-    // removed server has left stays until another one has shown something.
-    query.exec("DELETE FROM admin.ldap_extract e WHERE NOT EXISTS (SELECT FROM "
-               "admin.ldap_extract_tmp t WHERE t.id = e.id AND ROW(t.*) IS NOT DISTINCT FROM "
-               "ROW(e.*)) AND (EXISTS (SELECT FROM admin.ldap_extract_tmp) "
-               "OR e.server_id IN (SELECT id FROM admin.ldap_server))");
+    // removed server has left stays until the newest one, which may have taken its place, has shown
+    // something.
+    const auto newest = std::ranges::max_element(servers, {}, &DB_LDAPServer::id);
+    ZT::DatabaseQuery outdated(
+        connection, "DELETE FROM admin.ldap_extract e WHERE NOT EXISTS (SELECT FROM "
+                    "admin.ldap_extract_tmp t WHERE t.id = e.id AND ROW(t.*) IS NOT DISTINCT FROM "
+                    "ROW(e.*)) AND (e.server_id IN (SELECT id FROM admin.ldap_server) "
+                    "OR EXISTS (SELECT FROM admin.ldap_extract_tmp WHERE server_id = ?))");
+    outdated.bindValues(newest == servers.end() ? 0 : newest->id);
+    outdated.exec();
     query.exec("INSERT INTO admin.ldap_extract SELECT * FROM admin.ldap_extract_tmp t "
                "WHERE NOT EXISTS (SELECT FROM admin.ldap_extract e WHERE e.id = t.id)");
     if (!hadRows && query.numRowsAffected() == 0) {

@@ -147,6 +147,29 @@ TEST(Ztldap, WhatARemovedServerLeavesStaysUntilTheNextOneHasBeenRead)
     EXPECT_EQ(system.database.read("SELECT count(*) FROM admin.ldap_extract"), "2");
 }
 
+TEST(Ztldap, AServerThatTakesAnothersPlaceAndShowsNothingEmptiesNoGroup)
+{
+    if (!inOwnFolders(Network::Own))
+        return;
+    ImportSystem system;
+    const DirectoryServer directory(system.certificates(), person("cn=ann"));
+    system.enter(directory.record(kEDirectory));
+    system.enter(directory.record(kEDirectory));
+    system.importOnce();
+    const QStringList before = system.rows(1);
+    ASSERT_EQ(before.size(), 2);
+    system.database.run("DELETE FROM admin.ldap_server WHERE id = 1");
+    system.enter(directory.record(kOpenDirectory)); // a mistake
+    system.importOnce();
+    EXPECT_EQ(system.statuses(), "0 0");
+    EXPECT_EQ(system.rows(1), before);
+    system.database.run(
+        fillText("UPDATE admin.ldap_server SET server_type = %1", int(kEDirectory)));
+    system.importOnce();
+    EXPECT_EQ(system.rows(1), QStringList());
+    EXPECT_EQ(system.rows(3).size(), 2);
+}
+
 TEST(Ztldap, TheOldExtractCanBeReadDuringTheMoveAndOutlivesItsEnd)
 {
     if (!inOwnFolders(Network::Own))

@@ -60,10 +60,17 @@ void DB_LDAPExtract::deleteRowsOfRemovedServers(const ZT::DatabaseConnectionPtr&
 {
     if (keptServerIds.isEmpty())
         return;
-    ZT::DatabaseQuery query(connection,
-                            fillText("DELETE FROM admin.%1 WHERE server_id <> ALL(?::bigint[])",
-                                     mainTable ? "ldap_extract" : "ldap_extract_tmp"));
-    query.bindValues(ZT::idArray(keptServerIds));
+    const QString kept = ZT::idArray(keptServerIds);
+    ZT::DatabaseQuery query(
+        connection, mainTable
+                        ? "DELETE FROM admin.ldap_extract WHERE server_id <> ALL(?::bigint[]) "
+                          "AND EXISTS (SELECT FROM admin.ldap_extract "
+                          "WHERE server_id = ANY(?::bigint[]))"
+                        : "DELETE FROM admin.ldap_extract_tmp "
+                          "WHERE server_id <> ALL(?::bigint[])");
+    query.addBindValue(kept);
+    if (mainTable)
+        query.addBindValue(kept);
     ZT::logFailure([&] { query.exec(); },
                    "DB_LDAPExtract::deleteRowsOfRemovedServers() error, reason = %1");
 }

@@ -31,7 +31,8 @@ public:
     static std::vector<ZT::LDAPExtractInformation>
     getAllInformation(const ZT::DatabaseConnectionPtr& connection);
 
-    // From admin.ldap_extract, or else from the working table. Does nothing when no server is kept.
+    // From admin.ldap_extract, but only if a server that is kept has rows there; or else from the
+    // working table. Does nothing when no server is kept.
     static void deleteRowsOfRemovedServers(const ZT::DatabaseConnectionPtr& connection,
                                            const QList<qint64>& keptServerIds, bool mainTable);
 };

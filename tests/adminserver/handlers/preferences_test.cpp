@@ -163,6 +163,13 @@ TEST(SavedPreferences, ReachTheDatabaseTheServicesAndTheClientServer)
     EXPECT_EQ(office.database.read(extracts), "1");
     ASSERT_EQ(office.save(office.stored()), kDone);
     EXPECT_EQ(office.database.read(extracts), "1");
+    Preferences another = office.stored();
+    another.add_ldapserver()->set_id(-1);
+    ASSERT_EQ(office.save(another), kDone);
+    another = office.stored();
+    another.mutable_ldapserver()->DeleteSubrange(0, 1);
+    ASSERT_EQ(office.save(another), kDone);
+    EXPECT_EQ(office.database.read(extracts), "1");
     ASSERT_EQ(office.save(""), kDone);
     EXPECT_EQ(office.database.read(extracts), "1");
     EXPECT_EQ(office.requests(kLoginServer).last()["verb"], "DELETE");
