@@ -2,6 +2,7 @@
 
 #include "runtime/log.h"
 #include "runtime/quit_flag.h"
+#include "runtime/snapshot.h"
 
 #include <QHostAddress>
 #include <QNetworkProxyFactory>
@@ -223,7 +224,44 @@ std::string escapeForXml(const std::string& text)
 }
 
 struct S3Connection::Private {
+    struct Clients {
+        Handle<aws_s3_client, aws_s3_client_release> usual, patient;
+    };
+
     ~Private() { aws_uri_clean_up(&endpoint); }
+
+    Clients makeClients() const
+    {
+        const std::string proxyHost = proxy.hostName().toStdString();
+        const std::string proxyUser = proxy.user().toStdString();
+        const std::string proxyPassword = proxy.password().toStdString();
+        aws_http_proxy_options throughProxy{};
+        throughProxy.host = cursor(proxyHost);
+        throughProxy.port = proxy.port();
+        throughProxy.auth_type = proxyUser.empty() ? AWS_HPAT_NONE : AWS_HPAT_BASIC;
+        throughProxy.auth_username = cursor(proxyUser);
+        throughProxy.auth_password = cursor(proxyPassword);
+        proxy_env_var_settings fromEnvironment{};
+        fromEnvironment.env_var_type = AWS_HPEV_DISABLE; // it knows no exceptions
+        aws_http_connection_monitoring_options slowest{};
+        slowest.minimum_throughput_bytes_per_second = 100'000;
+        slowest.allowable_throughput_failure_interval_seconds = uint32_t(longestStall.count());
+        aws_s3_client_config config{};
+        config.region = cursor(kRegion);
+        config.client_bootstrap = bootstrap.get();
+        config.tls_mode = isSecure ? AWS_MR_TLS_ENABLED : AWS_MR_TLS_DISABLED;
+        config.signing_config = &signing;
+        config.proxy_options = proxyHost.empty() ? nullptr : &throughProxy;
+        config.proxy_ev_settings = &fromEnvironment;
+        config.connect_timeout_ms = 3000;
+        config.monitoring_options = &slowest;
+        Clients made;
+        made.usual.reset(required(aws_s3_client_new(allocator(), &config)));
+        slowest.minimum_throughput_bytes_per_second = 1;
+        slowest.allowable_throughput_failure_interval_seconds = kLongestSilence.count();
+        made.patient.reset(required(aws_s3_client_new(allocator(), &config)));
+        return made;
+    }
 
     HttpMessage message(const char* method, const std::string& key,
                         const std::map<std::string, std::string>& query) const
@@ -251,9 +289,13 @@ struct S3Connection::Private {
     aws_uri endpoint{};
     Handle<aws_credentials_provider, aws_credentials_provider_release> credentials;
     aws_signing_config_aws signing{};
-    Handle<aws_s3_client, aws_s3_client_release> client, patientClient;
+    Handle<aws_client_bootstrap, aws_client_bootstrap_release> bootstrap;
+    std::chrono::seconds longestStall{};
+    bool isSecure = false;
+    QNetworkProxy proxy;
     // Only for requests that go through a proxy's tunnel: there the library itself gives none up.
     std::optional<std::chrono::seconds> longestInTunnel;
+    Snapshot<Clients> clients;
 };
 
 S3Connection::S3Connection(const S3Settings& settings, std::chrono::seconds longestStall)
@@ -261,12 +303,13 @@ S3Connection::S3Connection(const S3Settings& settings, std::chrono::seconds long
 {
     const QString given = QString::fromStdString(settings.endpoint);
     const QUrl url(given.contains(QLatin1String("://")) ? given : "https://" + given);
-    const bool isSecure = url.scheme() == QLatin1String("https");
-    if (url.host().isEmpty() || (!isSecure && url.scheme() != QLatin1String("http")))
+    d->longestStall = longestStall;
+    d->isSecure = url.scheme() == QLatin1String("https");
+    if (url.host().isEmpty() || (!d->isSecure && url.scheme() != QLatin1String("http")))
         throw std::runtime_error("S3_ENDPOINT_URL is no http or https address");
     d->host = url.adjusted(QUrl::RemoveUserInfo).authority(QUrl::FullyEncoded).toStdString();
     // Browsers leave the usual port out of the header that is signed.
-    if (url.port() == (isSecure ? 443 : 80))
+    if (url.port() == (d->isSecure ? 443 : 80))
         d->host.erase(d->host.rfind(':'));
     d->path = url.path(QUrl::FullyEncoded).toStdString();
     while (d->path.ends_with('/'))
@@ -286,7 +329,7 @@ S3Connection::S3Connection(const S3Settings& settings, std::chrono::seconds long
     d->credentials.reset(required(aws_credentials_provider_new_static(allocator(), &keys)));
     aws_s3_init_default_signing_config(&d->signing, cursor(kRegion), d->credentials.get());
 
-    // The client holds these three for as long as it needs them.
+    // The last holds the others for as long as it needs them.
     const Handle<aws_event_loop_group, aws_event_loop_group_release> loops(
         required(aws_event_loop_group_new_default(allocator(), kEventLoops, nullptr)));
     aws_host_resolver_default_options resolving{};
@@ -297,43 +340,16 @@ S3Connection::S3Connection(const S3Settings& settings, std::chrono::seconds long
     aws_client_bootstrap_options starting{};
     starting.event_loop_group = loops.get();
     starting.host_resolver = resolver.get();
-    const Handle<aws_client_bootstrap, aws_client_bootstrap_release> bootstrap(
-        required(aws_client_bootstrap_new(allocator(), &starting)));
+    d->bootstrap.reset(required(aws_client_bootstrap_new(allocator(), &starting)));
 
-    const QNetworkProxy proxy = proxyFor(url, QUrl(QString::fromStdString(d->origin)));
-    const std::string proxyHost = proxy.hostName().toStdString();
-    const std::string proxyUser = proxy.user().toStdString();
-    const std::string proxyPassword = proxy.password().toStdString();
-    aws_http_proxy_options throughProxy{};
-    throughProxy.host = cursor(proxyHost);
-    throughProxy.port = proxy.port();
-    throughProxy.auth_type = proxyUser.empty() ? AWS_HPAT_NONE : AWS_HPAT_BASIC;
-    throughProxy.auth_username = cursor(proxyUser);
-    throughProxy.auth_password = cursor(proxyPassword);
-    if (!proxyHost.empty()) {
-        logMessage(kLogInfo, "The bucket is reached through the proxy %1:%2", proxyHost,
-                   proxy.port());
-        if (isSecure)
+    d->proxy = proxyFor(url, QUrl(QString::fromStdString(d->origin)));
+    if (!d->proxy.hostName().isEmpty()) {
+        logMessage(kLogInfo, "The bucket is reached through the proxy %1:%2", d->proxy.hostName(),
+                   d->proxy.port());
+        if (d->isSecure)
             d->longestInTunnel = kStallsInTunnel * longestStall;
     }
-    proxy_env_var_settings fromEnvironment{};
-    fromEnvironment.env_var_type = AWS_HPEV_DISABLE; // it knows no exceptions
-    aws_http_connection_monitoring_options slowest{};
-    slowest.minimum_throughput_bytes_per_second = 100'000;
-    slowest.allowable_throughput_failure_interval_seconds = uint32_t(longestStall.count());
-    aws_s3_client_config config{};
-    config.region = cursor(kRegion);
-    config.client_bootstrap = bootstrap.get();
-    config.tls_mode = isSecure ? AWS_MR_TLS_ENABLED : AWS_MR_TLS_DISABLED;
-    config.signing_config = &d->signing;
-    config.proxy_options = proxyHost.empty() ? nullptr : &throughProxy;
-    config.proxy_ev_settings = &fromEnvironment;
-    config.connect_timeout_ms = 3000;
-    config.monitoring_options = &slowest;
-    d->client.reset(required(aws_s3_client_new(allocator(), &config)));
-    slowest.minimum_throughput_bytes_per_second = 1;
-    slowest.allowable_throughput_failure_interval_seconds = kLongestSilence.count();
-    d->patientClient.reset(required(aws_s3_client_new(allocator(), &config)));
+    d->clients.set(d->makeClients());
 }
 
 S3Connection::~S3Connection() = default;
@@ -380,10 +396,11 @@ S3Answer S3Connection::send(const S3Request& request) const
     const std::future<void> finished = exchange->finished.get_future();
     const std::future<void> over = exchange->over.get_future();
     exchange->self = exchange;
+    const auto clients = d->clients.get();
     // Its shutdown comes only when we have let go of it, and without it there is no cancelling.
     Handle<aws_s3_meta_request, aws_s3_meta_request_release> running(
-        aws_s3_client_make_meta_request((request.mayTakeLong ? d->patientClient : d->client).get(),
-                                        &options));
+        aws_s3_client_make_meta_request(
+            (request.mayTakeLong ? clients->patient : clients->usual).get(), &options));
     if (running) {
         // The library's own tries count together. A store that sends blanks is still at work.
         const auto longest = request.mayTakeLong ? 3 * kLongestSilence : d->longestInTunnel;
@@ -399,8 +416,12 @@ S3Answer S3Connection::send(const S3Request& request) const
             return d->longestInTunnel && finished.wait_for(0s) != std::future_status::ready;
         };
         while (over.wait_for(kLongestFarewell) != std::future_status::ready) {
-            if (isQuitRequested() || isStuck())
-                return libraryFailure(AWS_ERROR_S3_CANCELED);
+            if (!isQuitRequested() && !isStuck())
+                continue;
+            // The client would give this request the next tunnel, and let the next one wait.
+            if (!isQuitRequested())
+                d->clients.set(d->makeClients());
+            return libraryFailure(AWS_ERROR_S3_CANCELED);
         }
     } else {
         exchange->answer = libraryFailure(aws_last_error());

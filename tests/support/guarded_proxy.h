@@ -15,11 +15,13 @@ class GuardedProxy {
 public:
     static constexpr char kUser[] = "admin", kPassword[] = "open-sesame";
 
-    // With further lines of its configuration, and a hosts file that it alone reads.
-    explicit GuardedProxy(const QByteArray& settings, const QString& hosts = {})
+    // With further lines of its configuration, a hosts file that it alone reads, and any port
+    // unless told.
+    explicit GuardedProxy(const QByteArray& settings, const QString& hosts = {},
+                          quint16 wantedPort = 0)
     {
         QTcpServer freePort;
-        EXPECT_TRUE(freePort.listen(QHostAddress::LocalHost));
+        EXPECT_TRUE(freePort.listen(QHostAddress::LocalHost, wantedPort));
         port = freePort.serverPort();
         freePort.close();
         QFile file(m_folder.filePath("tinyproxy.conf"));
@@ -45,8 +47,6 @@ public:
         m_process.kill();
         m_process.waitForFinished();
     }
-
-    void signal(int number) const { ::kill(pid_t(m_process.processId()), number); }
 
     quint16 port = 0;
 

@@ -170,16 +170,18 @@ void writeContainerAnew(quint32 revision)
     writeStoreFile(containerInStore(revision), container);
 }
 
-void saveInConsole(const GuardedProxy& proxy)
+void saveProxiesInConsole(std::initializer_list<quint16> ports)
 {
     useDatabaseKey('k');
     gpb_server::ProxyAuthentications saved;
-    gpb_server::ProxyAuthentication& one = *saved.add_authentications();
-    one.set_protocol(gpb_server::ProxyAuthentication::HTTPProtocol);
-    one.set_hostname("127.0.0.1");
-    one.set_port(proxy.port);
-    one.set_username(proxy.kUser);
-    one.set_password(proxy.kPassword);
+    for (const quint16 port : ports) {
+        gpb_server::ProxyAuthentication& one = *saved.add_authentications();
+        one.set_protocol(gpb_server::ProxyAuthentication::HTTPProtocol);
+        one.set_hostname("127.0.0.1");
+        one.set_port(port);
+        one.set_username(GuardedProxy::kUser);
+        one.set_password(GuardedProxy::kPassword);
+    }
     const QString name = QCoreApplication::applicationName();
     QCoreApplication::setApplicationName("ztxserver");
     EXPECT_TRUE(storeProxyConfig(saved));
@@ -852,10 +854,16 @@ TEST_F(Sync, ReachesABucketThroughTheProxyOfEverythingElse)
     const QString hosts = writeHosts(host), pem = writeCertificate(host);
     trustOnly(pem);
     std::optional<GuardedProxy> proxy(std::in_place, "", hosts);
-    for (const char* name : {"http_proxy", "https_proxy"})
-        qputenv(name, "http://127.0.0.1:" + QByteArray::number(proxy->port));
+    const auto useProxy = [](quint16 port) {
+        for (const char* name : {"http_proxy", "https_proxy"})
+            qputenv(name, "http://127.0.0.1:" + QByteArray::number(port));
+    };
+    useProxy(proxy->port);
     qunsetenv("no_proxy");
-    saveInConsole(*proxy);
+    QTcpServer silent;
+    ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));
+    const quint16 silentPort = silent.serverPort();
+    saveProxiesInConsole({proxy->port, silentPort});
     setLogLevel(kLogTrace);
     applyNetworkProxySettings();
 
@@ -873,20 +881,24 @@ TEST_F(Sync, ReachesABucketThroughTheProxyOfEverythingElse)
     reaches("https", {pem});
     EXPECT_FALSE(log().contains(GuardedProxy::kPassword));
 
-    // Neither a silent bucket nor a silent proxy holds a sync up for ever.
-    const S3Connection hasty(relay->settings, 1s), other(relay->settings, 1s);
+    // Neither a silent bucket holds a sync up for ever, nor a proxy that has forgotten a request.
+    const S3Connection hasty(relay->settings, 1s);
+    useProxy(silentPort);
+    const S3Connection forgotten(relay->settings, 1s);
     const auto fails = [](const S3Connection& connection) {
         return connection.send({"GetBucketLocation", "GET", {}, {{"location", ""}}}).failed();
     };
     relay->setRule({{"match", "location"}, {"hold", true}});
     auto held = std::async(std::launch::async, [&] { return fails(hasty); });
-    EXPECT_TRUE(waitFor([&] { return !relay->requests("location").isEmpty(); }));
-    proxy->signal(SIGSTOP);
-    EXPECT_TRUE(fails(other));
+    auto unanswered = std::async(std::launch::async, [&] { return fails(forgotten); });
+    ASSERT_TRUE(silent.waitForNewConnection(10'000));
+    const std::unique_ptr<QTcpSocket> stillOpen(silent.nextPendingConnection());
+    silent.close();
+    const GuardedProxy next("", hosts, silentPort);
     EXPECT_TRUE(held.get());
-    proxy->signal(SIGCONT);
+    EXPECT_TRUE(unanswered.get());
     relay->removeRule();
-    EXPECT_FALSE(fails(other));
+    EXPECT_FALSE(fails(forgotten));
 
     proxy.reset();
     device::output("mount", {"--bind", hosts, "/etc/hosts"});
