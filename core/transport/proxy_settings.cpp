@@ -31,15 +31,18 @@ bool isHttpProxy(const QNetworkProxy& proxy)
            proxy.type() == QNetworkProxy::FtpCachingProxy;
 }
 
-// Consoles save them through ztxserver, for the other programs as well.
+// What ztxserver has holds for a program that has nothing of its own: consoles save the list there.
+QVariant storedValue(QLatin1StringView key)
+{
+    const QVariant own = openApplicationSettings()->value(key);
+    return own.isValid()
+               ? own
+               : createSettings(QSettings::SystemScope, "zephtor", "ztxserver")->value(key);
+}
+
 QByteArray storedProxyConfig()
 {
-    const QVariant own = openApplicationSettings()->value(setting_keys::kProxyConfig);
-    if (own.isValid())
-        return own.toByteArray();
-    return createSettings(QSettings::SystemScope, "zephtor", "ztxserver")
-        ->value(setting_keys::kProxyConfig)
-        .toByteArray();
+    return storedValue(setting_keys::kProxyConfig).toByteArray();
 }
 
 gpb_server::ProxyAuthentications parse(const QByteArray& bytes, bool* parsed = nullptr)
@@ -66,7 +69,8 @@ QByteArray encryptedBytes(const gpb_server::ProxyAuthentications& authentication
 
 bool useSystemProxySettings()
 {
-    return openApplicationSettings()->value(setting_keys::kUseSystemProxySettings, true).toBool();
+    const QVariant stored = storedValue(setting_keys::kUseSystemProxySettings);
+    return !stored.isValid() || stored.toBool();
 }
 
 bool storeProxyConfig(const gpb_server::ProxyAuthentications& authentications)

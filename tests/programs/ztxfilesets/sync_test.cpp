@@ -1,7 +1,9 @@
 // The sync against a real object storage.
 
 #include "runtime/log.h"
+#include "runtime/names/setting_keys.h"
 #include "runtime/quit_flag.h"
+#include "runtime/settings.h"
 #include "support/database_keys.h"
 #include "support/guarded_proxy.h"
 #include "support/object_storage.h"
@@ -865,6 +867,12 @@ TEST_F(Sync, ReachesABucketThroughTheProxyOfEverythingElse)
     const quint16 silentPort = silent.serverPort();
     saveProxiesInConsole({proxy->port, silentPort});
     setLogLevel(kLogTrace);
+    const auto ofServer = createSettings(QSettings::SystemScope, "zephtor", "ztxserver");
+    ofServer->setValue(setting_keys::kUseSystemProxySettings, false);
+    ofServer->sync();
+    EXPECT_FALSE(useSystemProxySettings());
+    ofServer->remove(setting_keys::kUseSystemProxySettings);
+    ofServer->sync();
     applyNetworkProxySettings();
 
     quint32 version = 0;
